@@ -1,0 +1,33 @@
+#include "Dravik/KernelArguments.h"
+
+#include <bit>
+
+namespace Dravik {
+
+namespace {
+constexpr int32_t kResult_Failed = int32_t(0xa00f0001);
+}
+
+KernelArguments::KernelArguments(size_t expectedCount) {
+    mArguments.reserve(expectedCount);
+    mBytes.reserve(expectedCount * sizeof(void*));
+}
+
+int32_t KernelArguments::Push(const void* value, size_t size, size_t alignment) {
+    if (!value || size == 0 || !std::has_single_bit(alignment))
+        return kResult_Failed;
+    const size_t offset = (mBytes.size() + alignment - 1) & ~(alignment - 1);
+    const auto* bytes = static_cast<const std::byte*>(value);
+    mBytes.resize(offset);
+    mBytes.insert(mBytes.end(), bytes, bytes + size);
+    mArguments.push_back({offset, size});
+    return 0;
+}
+
+std::span<const std::byte> KernelArguments::Get(size_t index) const {
+    if (index >= mArguments.size())
+        return {};
+    return std::span(mBytes).subspan(mArguments[index].offset, mArguments[index].size);
+}
+
+} // namespace Dravik

@@ -1,0 +1,80 @@
+#include "ColorStage.h"
+
+#include "Transfer.h"
+
+namespace Plexar {
+
+namespace {
+
+using quonmediatypes::AlphaType;
+using quonmediatypes::PixelFormat;
+
+template<typename Change>
+void ForEachPixel(float* row, int width, const Change& change) {
+    for (float* end = row + 4 * width; row < end; row += 4)
+        _mm_storeu_ps(row, change(_mm_loadu_ps(row)));
+}
+
+template<typename Curve>
+void ChangeLight(float* row, int width, const Curve& curve) {
+    const __m128 color = _mm_castsi128_ps(_mm_set_epi32(0, -1, -1, -1));
+    ForEachPixel(row, width, [&](__m128 pixel) { return Select(color, curve(pixel), pixel); });
+}
+
+__m128 SpreadAlpha(__m128 pixel) {
+    return _mm_shuffle_ps(pixel, pixel, _MM_SHUFFLE(3, 3, 3, 3));
+}
+
+} // namespace
+
+ColorStage::ColorStage(const PixelFormat& from, const PixelFormat& to) {
+    if (from.HasAlpha() && to.HasAlpha() && from.Alpha() != to.Alpha())
+        mAlpha = to.Alpha() == AlphaType::Premultiplied ? Alpha::Multiply : Alpha::Divide;
+    if (from.IsLinearLight() != to.IsLinearLight()) {
+        mLight = from.IsLinearLight() ? Light::Encode : Light::Decode;
+        const PixelFormat rgb = quonmediatypes::kPixelFormat_BGra;
+        mFirst = GetColorMatrix(from, rgb);
+        mSecond = GetColorMatrix(rgb, to);
+    } else {
+        mFirst = GetColorMatrix(from, to);
+    }
+}
+
+void ColorStage::ApplyMatrix(const ColorMatrix& matrix, float* row, int width) const {
+    if (matrix.IsIdentity())
+        return;
+    const auto column = [&](int i) {
+        return _mm_setr_ps(float(matrix.rows[0][i]), float(matrix.rows[1][i]),
+                           float(matrix.rows[2][i]), 0);
+    };
+    const __m128 first = column(0), second = column(1), third = column(2);
+    const __m128 alpha = _mm_castsi128_ps(_mm_set_epi32(-1, 0, 0, 0));
+    ForEachPixel(row, width, [&](__m128 pixel) {
+        const __m128 a = _mm_mul_ps(_mm_shuffle_ps(pixel, pixel, _MM_SHUFFLE(0, 0, 0, 0)), first);
+        const __m128 b = _mm_mul_ps(_mm_shuffle_ps(pixel, pixel, _MM_SHUFFLE(1, 1, 1, 1)), second);
+        const __m128 c = _mm_mul_ps(_mm_shuffle_ps(pixel, pixel, _MM_SHUFFLE(2, 2, 2, 2)), third);
+        return _mm_add_ps(_mm_add_ps(a, b), _mm_add_ps(c, _mm_and_ps(pixel, alpha)));
+    });
+}
+
+void ColorStage::Apply(float* row, int width) const {
+    const __m128 alphaLane = _mm_castsi128_ps(_mm_set_epi32(-1, 0, 0, 0));
+    if (mAlpha == Alpha::Divide)
+        ForEachPixel(row, width, [&](__m128 pixel) {
+            const __m128 alpha = SpreadAlpha(pixel);
+            const __m128 visible = _mm_cmpgt_ps(alpha, _mm_setzero_ps());
+            return Select(alphaLane, pixel, _mm_and_ps(visible, _mm_div_ps(pixel, alpha)));
+        });
+    ApplyMatrix(mFirst, row, width);
+    if (mLight == Light::Encode)
+        ChangeLight(row, width, EncodeRec709);
+    if (mLight == Light::Decode)
+        ChangeLight(row, width, DecodeRec709);
+    ApplyMatrix(mSecond, row, width);
+    if (mAlpha == Alpha::Multiply)
+        ForEachPixel(row, width, [&](__m128 pixel) {
+            return Select(alphaLane, pixel, _mm_mul_ps(pixel, SpreadAlpha(pixel)));
+        });
+}
+
+} // namespace Plexar

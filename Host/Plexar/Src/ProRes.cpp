@@ -1,0 +1,91 @@
+#include "BlockRows.h"
+#include "EngineConversion.h"
+#include "Plexar/Convert.h"
+
+using namespace Plexar;
+using namespace quonmediatypes;
+
+namespace {
+
+const EngineFormat& GetUYVY16() {
+    static const EngineFormat format{EngineRows::kUYVY16, GetLevels(kPixelFormat_sv22)};
+    return format;
+}
+
+// Applies `change` to 16 bytes of each row at a time. Both pictures may be the same.
+template<typename Change>
+int32_t ChangeBytes(const void* from, int32_t fromRowBytes, void* to, int32_t toRowBytes,
+                    int64_t bytesPerRow, int32_t height, const Change& change) {
+    if (!from || !to || fromRowBytes == 0 || toRowBytes == 0 || bytesPerRow < 1 || height < 1)
+        return kPlexar_Failed;
+    for (ptrdiff_t y = 0; y < height; ++y) {
+        const uint8_t* source = static_cast<const uint8_t*>(from) + y * fromRowBytes;
+        uint8_t* target = static_cast<uint8_t*>(to) + y * toRowBytes;
+        int64_t x = 0;
+        for (; x + 16 <= bytesPerRow; x += 16)
+            StoreBytes16(target + x, change(LoadBytes16(source + x)));
+        if (x < bytesPerRow) {
+            uint8_t last[16] = {};
+            std::memcpy(last, source + x, size_t(bytesPerRow - x));
+            StoreBytes16(last, change(LoadBytes16(last)));
+            std::memcpy(target + x, last, size_t(bytesPerRow - x));
+        }
+    }
+    return kPlexar_Success;
+}
+
+} // namespace
+
+int32_t ReverseSamplesIn4444Pixel8u(const void* from, int32_t fromRowBytes, void* to,
+                                    int32_t toRowBytes, int32_t width, int32_t height) {
+    return ChangeBytes(
+        from, fromRowBytes, to, toRowBytes, int64_t(width) * 4, height, [](__m128i pixels) {
+            const __m128i pairs =
+                _mm_or_si128(_mm_slli_epi16(pixels, 8), _mm_srli_epi16(pixels, 8));
+            return _mm_or_si128(_mm_slli_epi32(pairs, 16), _mm_srli_epi32(pairs, 16));
+        });
+}
+
+// Half of a word, rounded up, is exactly its share of 32768.
+int32_t Plexar_Scale16uBufferTo15uSIMD(const void* from, int32_t fromRowBytes, void* to,
+                                       int32_t toRowBytes, int32_t width, int32_t height, bool) {
+    return ChangeBytes(from, fromRowBytes, to, toRowBytes, int64_t(width) * 8, height,
+                       [](__m128i words) { return _mm_avg_epu16(words, _mm_setzero_si128()); });
+}
+
+// Twice the word, less one above the middle.
+int32_t Plexar_Convert_15u_To_16u_InPlace(void* pixels, int32_t rowBytes, int32_t width,
+                                          int32_t height) {
+    const __m128i white = _mm_set1_epi16(int16_t(-32768));
+    const __m128i middle = _mm_set1_epi16(16384);
+    const __m128i one = _mm_set1_epi16(1);
+    return ChangeBytes(
+        pixels, rowBytes, pixels, rowBytes, int64_t(width) * 8, height, [&](__m128i words) {
+            const __m128i bounded = _mm_sub_epi16(words, _mm_subs_epu16(words, white));
+            const __m128i lower =
+                _mm_cmpeq_epi16(_mm_subs_epu16(bounded, middle), _mm_setzero_si128());
+            const __m128i twice = _mm_slli_epi16(bounded, 1);
+            return _mm_sub_epi16(twice, _mm_andnot_si128(lower, one));
+        });
+}
+
+int32_t Plexar_ConvertUYVY_422_10uToV210_422_10u(const void* from, int32_t fromRowBytes, void* to,
+                                                 int32_t toRowBytes, int32_t width,
+                                                 int32_t height) {
+    return ConvertRows(from, fromRowBytes, {EngineRows::kUYVY16, RawLevels(1023)}, to, toRowBytes,
+                       RawHostFormat(kPixelFormat_v210, 1023), width, height, false);
+}
+
+int32_t Plexar_Convert_UYVY_422_16u_To_UYVY_422_32f(const void* from, int32_t fromRowBytes,
+                                                    void* to, int32_t toRowBytes, int32_t width,
+                                                    int32_t height) {
+    return ConvertRows(from, fromRowBytes, GetUYVY16(), to, toRowBytes,
+                       HostFormat(kPixelFormat_UYv7), width, height, false);
+}
+
+int32_t Plexar_Convert_AYUV_4444_16u_To_VUYA_4444_32f(const void* from, int32_t fromRowBytes,
+                                                      void* to, int32_t toRowBytes, int32_t width,
+                                                      int32_t height, bool alpha) {
+    return ConvertRows(from, fromRowBytes, HostFormat(kPixelFormat_y417), to, toRowBytes,
+                       HostFormat(kPixelFormat_vUYa), width, height, alpha);
+}

@@ -1,0 +1,114 @@
+#include "quoncore/allocator.h"
+#include "quoncore/classref.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <limits>
+#include <thread>
+#include <vector>
+
+namespace {
+
+using quoncore::allocator::RecycledMemory;
+using namespace quoncore::classref;
+
+TEST(HostMemoryTest, RecycledMemoryIsAlignedAndOwned) {
+    for (const size_t size : {size_t(1), size_t(65), size_t(100'000), size_t(1920 * 1080 * 8)}) {
+        const auto memory = RecycledMemory::Create(size);
+        ASSERT_NE(memory->Data(), nullptr);
+        EXPECT_EQ(memory->Size(), size);
+        EXPECT_EQ(reinterpret_cast<uintptr_t>(memory->Data()) % RecycledMemory::kAlignment, 0u);
+        std::memset(memory->Data(), 0xAB, size);
+    }
+    const auto empty = RecycledMemory::Create(0);
+    EXPECT_EQ(empty->Data(), nullptr);
+    EXPECT_TRUE(empty->Allocate(10));
+    EXPECT_FALSE(empty->Allocate(std::numeric_limits<size_t>::max() - 3));
+    EXPECT_EQ(empty->Data(), nullptr);
+    EXPECT_EQ(empty->Size(), 0u);
+}
+
+TEST(HostMemoryTest, LivingBuffersNeverShareABlock) {
+    std::vector<std::jthread> threads;
+    std::atomic<int> damaged{0};
+    for (int thread = 0; thread < 4; ++thread)
+        threads.emplace_back([&, thread] {
+            for (int round = 0; round < 300; ++round) {
+                const auto memory = RecycledMemory::Create(size_t(100'000 + round * 37));
+                std::memset(memory->Data(), thread, memory->Size());
+                std::this_thread::yield();
+                for (size_t i = 0; i < memory->Size(); i += 4999)
+                    damaged += memory->Data()[i] != std::byte(thread);
+            }
+        });
+    threads.clear();
+    EXPECT_EQ(damaged, 0);
+}
+
+TEST(HostMemoryTest, AWindowKeepsItsOwnerAliveAndTravelsAsAContext) {
+    auto whole = std::make_shared<std::vector<std::byte>>(100, std::byte(7));
+    const std::weak_ptr<void> watched = whole;
+    auto window = std::make_shared<RecycledMemory>();
+    window->AttachToExternalBuffer(whole->data() + 90, 10, whole);
+    whole.reset();
+    EXPECT_EQ(window->Data()[9], std::byte(7));
+    const std::shared_ptr<quoncore::utility::detail::SharedAsVirtualBase> context = window;
+    EXPECT_EQ(std::dynamic_pointer_cast<RecycledMemory>(context), window);
+    EXPECT_EQ(window->SharedAs<RecycledMemory>(), window);
+    window->Allocate(5);
+    EXPECT_TRUE(watched.expired());
+    EXPECT_THROW(RecycledMemory().SharedAs<RecycledMemory>(), std::bad_weak_ptr);
+}
+
+struct IPicture : UnknownBase {
+    static constexpr std::string_view kInterfaceName = "Test::IPicture";
+    virtual int Width() const = 0;
+};
+struct ISound : UnknownBase {
+    static constexpr std::string_view kInterfaceName = "Test::ISound";
+    virtual int Rate() const = 0;
+};
+struct Clip : IPicture, ISound {
+    void* QueryInterface(std::string_view name) override {
+        if (name == IPicture::kInterfaceName)
+            return static_cast<IPicture*>(this);
+        if (name == ISound::kInterfaceName)
+            return static_cast<ISound*>(this);
+        return nullptr;
+    }
+    int Width() const override { return 1920; }
+    int Rate() const override { return 48000; }
+};
+struct IOther : UnknownBase {
+    static constexpr std::string_view kInterfaceName = "Test::IOther";
+};
+
+TEST(HostMemoryTest, InterfacesAreFoundByNameAndShareTheOwner) {
+    InterfaceRef<IPicture> picture = std::make_shared<Clip>();
+    const InterfaceRef<ISound> sound = Query<ISound>(picture);
+    EXPECT_FALSE(Query<IOther>(picture));
+    picture.Reset();
+    EXPECT_EQ(sound->Rate(), 48000);
+    EXPECT_FALSE(Query<ISound>(picture));
+    EXPECT_THROW(picture->Width(), quoncore::config::NullPtrException);
+}
+
+struct Watched : Unknown {
+    void* QueryInterface(std::string_view) override { return nullptr; }
+};
+
+TEST(HostMemoryTest, WatcherCountsLivingObjects) {
+    std::vector<std::shared_ptr<Watched>> objects;
+    for (int i = 0; i < 100; ++i) {
+        objects.push_back(std::make_shared<Watched>());
+        ClassWatcher::AddObject(objects.back());
+        if (i % 2)
+            objects.pop_back();
+    }
+    EXPECT_EQ(ClassWatcher::CountObjects(typeid(Watched)), 50u);
+    objects.clear();
+    EXPECT_EQ(ClassWatcher::CountObjects(typeid(Watched)), 0u);
+}
+
+} // namespace

@@ -1,0 +1,114 @@
+#include "quoncore/filesupport.h"
+
+#include <fcntl.h>
+#include <stdlib.h>
+#include <unistd.h>
+
+#include <mutex>
+#include <string>
+#include <system_error>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+[[noreturn]] void ThrowSystemError(const char* what, const fs::path& path) {
+    throw fs::filesystem_error(what, path, std::error_code(errno, std::system_category()));
+}
+
+} // namespace
+
+namespace quoncore::filesupport {
+
+namespace {
+
+struct TempFolder {
+    std::mutex mutex;
+    fs::path path; // empty: not made yet
+
+    static TempFolder& Instance() {
+        static auto& folder = *new TempFolder;
+        return folder;
+    }
+};
+
+} // namespace
+
+Dir Dir::TempDir() {
+    TempFolder& folder = TempFolder::Instance();
+    const std::scoped_lock lock(folder.mutex);
+    if (folder.path.empty()) {
+        std::string name = fs::temp_directory_path() / "quoncore-XXXXXX";
+        if (!mkdtemp(name.data()))
+            ThrowSystemError("Can't make a temporary folder", name);
+        folder.path = name;
+    }
+    return Dir(folder.path);
+}
+
+void Dir::RemoveTempDir() {
+    TempFolder& folder = TempFolder::Instance();
+    const std::scoped_lock lock(folder.mutex);
+    if (folder.path.empty())
+        return;
+    std::error_code ignored;
+    fs::remove_all(folder.path, ignored);
+    folder.path.clear();
+}
+
+SafeSave::SafeSave(fs::path destination) : mDestination(std::move(destination)) {}
+
+SafeSave::~SafeSave() {
+    std::error_code ignored;
+    if (!mTempFile.empty())
+        fs::remove(mTempFile, ignored);
+}
+
+File SafeSave::GetTempFile() {
+    if (mTempFile.empty()) {
+        fs::path name = mDestination.stem();
+        name += ".partial";
+        name += mDestination.extension(); // encoders go by it
+        mTempFile = utility::FileUtils::UniqueFileName(mDestination.parent_path() / name, true);
+    }
+    return File(mTempFile);
+}
+
+void SafeSave::Commit() {
+    fs::rename(GetTempFile().FullPath(), mDestination);
+    mTempFile.clear();
+}
+
+} // namespace quoncore::filesupport
+
+namespace quoncore::utility::FileUtils {
+
+namespace {
+
+bool CreateExclusively(const fs::path& path) {
+    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (file >= 0)
+        return close(file) == 0;
+    if (errno != EEXIST)
+        ThrowSystemError("Can't create a file", path);
+    return false;
+}
+
+} // namespace
+
+fs::path UniqueFileName(const fs::path& path, bool create) {
+    const auto isFree = [&](const fs::path& candidate) {
+        return create ? CreateExclusively(candidate) : !fs::exists(fs::symlink_status(candidate));
+    };
+    fs::path candidate = path;
+    for (int number = 2; !isFree(candidate); ++number) {
+        fs::path name = path.stem();
+        name += '-';
+        name += std::to_string(number);
+        name += path.extension();
+        candidate = path.parent_path() / name;
+    }
+    return candidate;
+}
+
+} // namespace quoncore::utility::FileUtils

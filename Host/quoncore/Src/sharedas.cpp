@@ -1,0 +1,7 @@
+#include "quoncore/sharedas.h"
+
+namespace quoncore::utility::detail {
+
+SharedAsVirtualBase::~SharedAsVirtualBase() = default;
+
+} // namespace quoncore::utility::detail

@@ -1,0 +1,114 @@
+#include "taskqueue.h"
+
+#include "quoncore/logging.h"
+
+namespace quoncore::threads {
+
+// A task under way on this thread. Tasks nest where Flush runs others in between.
+struct TaskQueue::Running {
+    explicit Running(TaskQueue* owner) : queue(owner), outer(innermost) { innermost = this; }
+    ~Running() { innermost = outer; }
+    Running(const Running&) = delete;
+    Running& operator=(const Running&) = delete;
+
+    TaskQueue* queue;
+    Running* outer;
+    bool isSuspended = false;
+};
+
+thread_local TaskQueue::Running* TaskQueue::innermost = nullptr;
+
+TaskQueue::~TaskQueue() = default;
+
+bool TaskQueue::Add(OneTimeFunction task) {
+    const std::scoped_lock lock(mMutex);
+    if (mStopping)
+        return false;
+    mTasks.push_back(std::move(task));
+    if (!ProvideThread()) {
+        task = std::move(mTasks.back()); // destroyed after the lock is gone
+        mTasks.pop_back();
+        return false;
+    }
+    mProgress.notify_all();
+    return true;
+}
+
+void TaskQueue::Terminate() {
+    const std::scoped_lock lock(mMutex);
+    mStopping = true;
+    mWork.notify_all();
+}
+
+bool TaskQueue::IsStopping() const {
+    const std::scoped_lock lock(mMutex);
+    return mStopping;
+}
+
+bool TaskQueue::RunNext(std::unique_lock<std::mutex>& lock) {
+    if (mTasks.empty() || mRunning - mSuspended >= mConcurrency)
+        return false;
+    OneTimeFunction task = std::move(mTasks.front());
+    mTasks.pop_front();
+    ++mRunning;
+    lock.unlock();
+    {
+        const Running running(this);
+        try {
+            task();
+        } catch (...) {
+            logging::LogCurrentException("AsyncExecutor");
+        }
+    }
+    lock.lock();
+    --mRunning;
+    mProgress.notify_all();
+    return true;
+}
+
+bool TaskQueue::IsRunningOnThisThread() const {
+    for (const Running* task = innermost; task; task = task->outer)
+        if (task->queue == this)
+            return true;
+    return false;
+}
+
+uint32_t TaskQueue::SuspendTasksOfThisThread() {
+    uint32_t count = 0;
+    for (Running* task = innermost; task; task = task->outer)
+        if (task->queue == this && !task->isSuspended) {
+            task->isSuspended = true;
+            ++count;
+        }
+    mSuspended += count;
+    return count;
+}
+
+void TaskQueue::ResumeTasksOfThisThread(uint32_t count) {
+    mSuspended -= count;
+    for (Running* task = innermost; count > 0; task = task->outer)
+        if (task->queue == this) {
+            task->isSuspended = false;
+            --count;
+        }
+}
+
+// A task of this queue that flushes it can't be waited for, and several may do so at once on
+// different threads. A thread of any executor helps with the tasks, because those might have no
+// other thread.
+void TaskQueue::Flush() {
+    std::unique_lock lock(mMutex);
+    const bool isInside = IsRunningOnThisThread();
+    const uint32_t suspended = SuspendTasksOfThisThread();
+    mProgress.notify_all();
+    for (;;) {
+        if (innermost && RunNext(lock))
+            continue;
+        if (mTasks.empty() && mRunning == (isInside ? mSuspended : 0))
+            break;
+        mProgress.wait(lock);
+    }
+    ResumeTasksOfThisThread(suspended);
+}
+
+} // namespace quoncore::threads

@@ -1,0 +1,57 @@
+#include "quoncore/debug.h"
+#include "Sink.h"
+
+#include <iostream>
+#include <map>
+#include <mutex>
+
+namespace quoncore::debug {
+
+constinit std::atomic<uint32_t> detail::traceChangeCount{1};
+
+namespace {
+
+struct TraceState {
+    std::mutex mutex;
+    std::map<std::string, int, std::less<>> levels;
+    Sink<int, std::string_view, std::string_view> sink;
+
+    static TraceState& Instance() {
+        static auto& state = *new TraceState;
+        return state;
+    }
+};
+
+} // namespace
+
+bool TraceEnabled(std::string_view category, int level, bool includeDefault) {
+    TraceState& state = TraceState::Instance();
+    const std::scoped_lock lock(state.mutex);
+    auto found = state.levels.find(category);
+    if (found == state.levels.end() && includeDefault)
+        found = state.levels.find("");
+    return found != state.levels.end() && level <= found->second;
+}
+
+void SetTraceLevel(std::string_view category, int level) {
+    TraceState& state = TraceState::Instance();
+    const std::scoped_lock lock(state.mutex);
+    state.levels.insert_or_assign(std::string(category), level);
+    detail::traceChangeCount.fetch_add(1, std::memory_order_release);
+}
+
+void Trace(int level, std::string_view category, std::string_view text) {
+    if (TraceState::Instance().sink.Call(level, category, text))
+        return;
+    while (text.ends_with('\n') || text.ends_with('\r'))
+        text.remove_suffix(1);
+    std::ostringstream line;
+    line << '[' << category << ' ' << level << "] " << text << '\n';
+    std::cerr << line.str();
+}
+
+void SetTraceSink(TraceSink sink) {
+    TraceState::Instance().sink.Set(std::move(sink));
+}
+
+} // namespace quoncore::debug

@@ -1,0 +1,179 @@
+# How this project builds: settings, and one function for each kind of target.
+# Every library's CMakeLists.txt includes it, so that the library also builds alone.
+include_guard(GLOBAL)
+
+option(WENDRIX_WERROR "Treat warnings as errors" "$ENV{WENDRIX_WERROR}")
+option(WENDRIX_TESTS "Build the tests" ON)
+option(WENDRIX_BENCHMARKS "Build the benchmarks" ON)
+option(WENDRIX_FUZZ "Build the fuzz targets (clang)" OFF)
+set(WENDRIX_SANITIZE "" CACHE STRING "Sanitizers, as -fsanitize takes them")
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_INSTALL_RPATH "$ORIGIN;$ORIGIN/../lib")
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+
+# Contraction off: floating-point results must not depend on the machine. Designated initialisers are
+# there to leave fields out.
+add_compile_options(-Wall -Wextra -Wshadow -Wnon-virtual-dtor -Wno-missing-field-initializers
+    -ffp-contract=off)
+if(WENDRIX_WERROR)
+    add_compile_options(-Werror)
+endif()
+if(WENDRIX_SANITIZE)
+    add_compile_options(-fsanitize=${WENDRIX_SANITIZE} -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=${WENDRIX_SANITIZE})
+    if(WENDRIX_SANITIZE MATCHES undefined)
+        add_compile_options(-fno-sanitize-recover=undefined)
+    endif()
+endif()
+if(WENDRIX_FUZZ)
+    add_compile_options(-fsanitize=fuzzer-no-link)
+endif()
+
+find_package(Threads REQUIRED)
+include(GNUInstallDirs)
+if(WENDRIX_TESTS)
+    find_package(GTest REQUIRED)
+    include(GoogleTest)
+    enable_testing()
+endif()
+if(WENDRIX_BENCHMARKS)
+    find_package(benchmark REQUIRED)
+endif()
+if(NOT TARGET Benchmarks)
+    add_custom_target(Benchmarks)
+endif()
+
+# Adds every subfolder that has a CMakeLists.txt, so that a new folder needs no edit elsewhere.
+function(wendrix_add_folders)
+    file(GLOB lists CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*/CMakeLists.txt)
+    foreach(list IN LISTS lists)
+        cmake_path(GET list PARENT_PATH folder)
+        add_subdirectory(${folder})
+    endforeach()
+endfunction()
+
+# A library that knows nothing of codecs or host: Inc/ is public, Src/ private.
+#   wendrix_static_library(JexJPEG SOURCES ... [LINK ...])
+function(wendrix_static_library name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK")
+    add_library(${name} STATIC ${arg_SOURCES})
+    target_include_directories(${name} PUBLIC Inc PRIVATE Src)
+    target_link_libraries(${name} PRIVATE Threads::Threads ${arg_LINK})
+endfunction()
+
+# A library of the host application. Always shared: library and host must see one copy of its state.
+#   wendrix_host_library(quoncore SOURCES ... [LINK ...] [PRIVATE_LINK ...])
+function(wendrix_host_library name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK;PRIVATE_LINK")
+    add_library(${name} SHARED ${arg_SOURCES})
+    target_include_directories(${name}
+        PUBLIC $<BUILD_INTERFACE:${CMAKE_CURRENT_SOURCE_DIR}/Inc>
+               $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>
+        PRIVATE Src)
+    target_link_libraries(${name} PUBLIC ${arg_LINK}
+        PRIVATE Threads::Threads ${CMAKE_DL_LIBS} ${arg_PRIVATE_LINK})
+    install(TARGETS ${name} EXPORT WendrixTargets)
+    install(DIRECTORY Inc/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+endfunction()
+
+# One codec (or the framework): object files, because the linker would drop registrars that stand
+# in an archive. They go into the shared library and into WendrixInside, for tests of internals.
+#   wendrix_codec(Hap SOURCES ... [LINK ...])
+function(wendrix_codec name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK")
+    set(objects Wendrix${name}Objects)
+    add_library(${objects} OBJECT ${arg_SOURCES})
+    target_include_directories(${objects} PRIVATE ${Wendrix_SOURCE_DIR}/Src)
+    target_link_libraries(${objects} PUBLIC WendrixHeaders ${arg_LINK})
+    target_link_libraries(Wendrix PRIVATE ${objects})
+    target_sources(WendrixInside INTERFACE $<TARGET_OBJECTS:${objects}>)
+    target_link_libraries(WendrixInside INTERFACE ${arg_LINK})
+endfunction()
+
+# The programs of a Tests, Benchmarks or Fuzz folder come from its file names, so that a new file
+# needs no edit here. Files with other names are support code, linked into each of them.
+function(wendrix_programs ending result support_result)
+    file(GLOB all CONFIGURE_DEPENDS *.cpp)
+    file(GLOB programs CONFIGURE_DEPENDS *${ending}.cpp)
+    file(GLOB seeds CONFIGURE_DEPENDS *Seeds.cpp)
+    list(REMOVE_ITEM all ${programs} ${seeds} "")
+    set(${result} ${programs} PARENT_SCOPE)
+    set(${support_result} ${all} PARENT_SCOPE)
+endfunction()
+
+# Every *Test.cpp is a GoogleTest program; *ThreadsTest.cpp also runs under ThreadSanitizer.
+# LINK Wendrix tests the shared library as a host sees it, WendrixInside reaches its internals.
+#   wendrix_tests(LINK JexJPEG ...)
+function(wendrix_tests)
+    if(NOT WENDRIX_TESTS)
+        return()
+    endif()
+    cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "LINK")
+    wendrix_programs(Test programs support)
+    foreach(program IN LISTS programs)
+        cmake_path(GET program STEM name)
+        set(properties TIMEOUT 600)
+        if(name MATCHES "ThreadsTest$")
+            list(APPEND properties LABELS threads)
+        endif()
+        add_executable(${name} ${program} ${support})
+        target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR})
+        target_link_libraries(${name} PRIVATE ${arg_LINK}
+            GTest::gmock GTest::gtest GTest::gtest_main Threads::Threads)
+        # A program that only relies on a library's registrars calls none of its functions.
+        target_link_options(${name} PRIVATE LINKER:--no-as-needed)
+        gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+            TEST_PREFIX ${name}/ PROPERTIES ${properties})
+    endforeach()
+endfunction()
+
+# Every *Benchmark.cpp is a program that prints its ratios against a peer; ./bench runs them all.
+#   wendrix_benchmarks(LINK JexJPEG ...)
+function(wendrix_benchmarks)
+    if(NOT WENDRIX_BENCHMARKS)
+        return()
+    endif()
+    cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "LINK")
+    wendrix_programs(Benchmark programs support)
+    foreach(program IN LISTS programs)
+        cmake_path(GET program STEM name)
+        add_executable(${name} EXCLUDE_FROM_ALL ${program} ${support})
+        set_target_properties(${name} PROPERTIES
+            RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
+        target_link_libraries(${name} PRIVATE ${arg_LINK} benchmark::benchmark Threads::Threads)
+        add_dependencies(Benchmarks ${name})
+    endforeach()
+endfunction()
+
+# Every *Fuzz.cpp is a libFuzzer target. <Name>FuzzSeeds.cpp beside it is a program that writes the
+# first inputs into the folder given as its argument; it may call installed tools, so that no
+# sample file is stored.
+#   wendrix_fuzz_targets(LINK JexJPEG ...)
+function(wendrix_fuzz_targets)
+    if(NOT WENDRIX_FUZZ)
+        return()
+    endif()
+    cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "LINK")
+    wendrix_programs(Fuzz programs support)
+    foreach(program IN LISTS programs)
+        cmake_path(GET program STEM name)
+        add_executable(${name} ${program} ${support})
+        set_target_properties(${name} PROPERTIES
+            RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/fuzz)
+        target_link_libraries(${name} PRIVATE ${arg_LINK} Threads::Threads)
+        target_link_options(${name} PRIVATE -fsanitize=fuzzer LINKER:--no-as-needed)
+        if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${name}Seeds.cpp)
+            add_executable(${name}Seeds ${name}Seeds.cpp ${support})
+            set_target_properties(${name}Seeds PROPERTIES OUTPUT_NAME ${name}
+                RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/seeds)
+            target_link_libraries(${name}Seeds PRIVATE ${arg_LINK} Threads::Threads)
+        endif()
+    endforeach()
+endfunction()
