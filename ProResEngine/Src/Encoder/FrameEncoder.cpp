@@ -1,0 +1,111 @@
+#include "Encoder/FrameEncoder.h"
+
+#include "Common/BigEndian.h"
+#include "Sources/RowPreparation.h"
+
+#include <algorithm>
+#include <new>
+
+using namespace ProResCodec;
+
+namespace {
+
+constexpr int32_t kMaxThreads = 64;
+constexpr int32_t kMaxDimension = 65535;
+constexpr size_t kMinPadding = 50;
+
+std::unique_ptr<WorkerPool> StartWorkers(int32_t threadCount, WorkerPool::StartHook hook) {
+    if (threadCount < 1)
+        threadCount = ProResThreads::GetCpuCount();
+    std::unique_ptr<WorkerPool> pool = WorkerPool::Create(std::min(threadCount, kMaxThreads), hook);
+    if (!pool)
+        throw std::bad_alloc();
+    return pool;
+}
+
+uint32_t CodedMatrix(uint32_t matrixCoefficients, uint32_t height) {
+    if (matrixCoefficients == 1 || matrixCoefficients == 6 || matrixCoefficients == 9)
+        return matrixCoefficients;
+    return height < 720 ? 6 : 1;
+}
+
+ProResSourceFrame Field(const ProResSourceFrame& frame, bool isBottom) {
+    ProResSourceFrame field = frame;
+    if (isBottom)
+        field.pixels += frame.rowBytes;
+    field.rowBytes = 2 * frame.rowBytes;
+    field.height = (frame.height + !isBottom) / 2;
+    return field;
+}
+
+// Ends the frame on a multiple of 16 with at least 50 zero bytes, when there is room for them.
+size_t PadFrame(std::span<uint8_t> output, size_t position) {
+    const size_t end = (position + kMinPadding + 15) / 16 * 16;
+    if (end > output.size())
+        return position;
+    std::fill(output.data() + position, output.data() + end, uint8_t{0});
+    return end;
+}
+
+} // namespace
+
+ProResEncoderEngine::ProResEncoderEngine(int32_t threadCount, WorkerPool::StartHook threadStartHook)
+    : mPool(StartWorkers(threadCount, threadStartHook)), mPictureEncoder(*mPool) {}
+
+int32_t ProResEncoderEngine::EncodeFrame(const ProResFrameParams& params,
+                                         const ProResSourceFrame& source, std::span<uint8_t> output,
+                                         int32_t& written, bool& alphaOpaque) {
+    if (source.width > kMaxDimension || source.height > kMaxDimension)
+        return ProResEncoder::kFrameTooLarge;
+
+    const uint32_t matrixCoefficients = CodedMatrix(params.matrixCoefficients, source.height);
+    ProResPictureSource picture = {
+        source, params.chromaFormat,
+        ProResEncoder::SelectSourceFetch(
+            ProResEncoder::PreparedPixelFormat(source.pixelFormat, params.chromaFormat),
+            params.chromaFormat, matrixCoefficients),
+        ProResEncoder::SelectAlphaEncoder(params.hasAlpha, source.pixelFormat)};
+    if (!picture.fetch)
+        return ProResEncoder::kBadArgument;
+
+    const ProResFrameHeader header = {.width = source.width,
+                                      .height = source.height,
+                                      .chromaFormat = params.chromaFormat,
+                                      .interlaceMode = params.interlaceMode,
+                                      .aspectRatioCode = aspectRatioCode,
+                                      .frameRateCode = frameRateCode,
+                                      .colourPrimaries = params.colourPrimaries,
+                                      .transferCharacteristic = params.transferCharacteristic,
+                                      .matrixCoefficients = matrixCoefficients,
+                                      .sourcePixelFormat = source.pixelFormat,
+                                      .alphaType = picture.alpha.alphaType};
+    size_t position = kFrameStartBytes + header.headerSize;
+    if (position > output.size())
+        return ProResEncoder::kBadArgument;
+
+    const int64_t overhead = int64_t(position + kMinPadding);
+    const uint32_t pictureCount = params.interlaceMode == 0 ? 1 : 2;
+    const ProResPictureParams pictureParams = {pictureCount == 2, params.initialQuantiser,
+                                               params.matrixIndex,
+                                               (params.frameBytes - overhead) / pictureCount,
+                                               (params.targetBytes - overhead) / pictureCount};
+
+    alphaOpaque = true;
+    for (uint32_t i = 0; i < pictureCount; ++i) {
+        if (pictureCount == 2)
+            picture.window = Field(source, (params.interlaceMode == 2) != (i == 1));
+        const uint32_t pictureBytes =
+            mPictureEncoder.EncodePicture(picture, pictureParams, output.subspan(position));
+        if (pictureBytes == 0)
+            return ProResEncoder::kBadArgument;
+        position += pictureBytes;
+        alphaOpaque = alphaOpaque && mPictureEncoder.IsAlphaOpaque();
+    }
+    position = PadFrame(output, position);
+
+    WriteBigEndian32(output.data(), uint32_t(position));
+    WriteBigEndian32(output.data() + 4, kFrameType);
+    ProResEncoder::WriteFrameHeader(header, output.data() + kFrameStartBytes, params.matrixIndex);
+    written = int32_t(position);
+    return ProResEncoder::kSuccess;
+}

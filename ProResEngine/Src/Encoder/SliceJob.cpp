@@ -1,0 +1,73 @@
+#include "Encoder/SliceJob.h"
+
+#include "Common/RoundingMode.h"
+#include "Encoder/ForwardTransform.h"
+#include "Sources/RowPreparation.h"
+#include "Syntax/Macroblock.h"
+#include "Syntax/PixelFormats.h"
+
+#include <algorithm>
+
+using namespace ProResCodec;
+
+namespace {
+
+ProResSourceFrame MacroblockRow(const ProResSourceFrame& window, uint32_t mbY) {
+    const uint32_t top = mbY * kMacroblockSize;
+    ProResSourceFrame rows = window;
+    rows.pixels += ptrdiff_t(top) * window.rowBytes;
+    rows.height = std::min(kMacroblockSize, window.height - top);
+    return rows;
+}
+
+const uint8_t* MacroblockColumn(const ProResSourceFrame& rows, uint32_t mbX) {
+    return rows.pixels +
+           size_t(mbX) * kMacroblockSize * ProResPixelFormat::Find(rows.pixelFormat)->bytesPerPixel;
+}
+
+void CodeSliceAlpha(const ProResAlphaCoder& coder, const ProResSourceFrame& rows,
+                    ProResSliceRecord& slice) {
+    const uint32_t sliceColumns = kMacroblockSize << slice.log2Width;
+    const uint32_t columns = std::min(sliceColumns, rows.width - slice.mbX * kMacroblockSize);
+    bool opaque = true;
+    slice.alphaBytes = coder.encode({MacroblockColumn(rows, slice.mbX), rows.rowBytes, columns,
+                                     sliceColumns - columns, rows.height},
+                                    slice.alphaData, slice.alphaCapacity, opaque);
+    slice.alphaOpaque = opaque;
+}
+
+void FetchAndTransformSlice(const ProResEncoder::ProResSourceFetch& fetch,
+                            const ProResSourceFrame& rows, ProResSliceRecord& slice) {
+    int16_t* block = slice.coefficients;
+    const uint32_t end = slice.mbX + (1u << slice.log2Width);
+    for (uint32_t mbX = slice.mbX; mbX < end; ++mbX) {
+        const uint32_t columns = std::min(kMacroblockSize, rows.width - mbX * kMacroblockSize);
+        ProResEncoder::FetchMacroblock(fetch, MacroblockColumn(rows, mbX), rows.rowBytes,
+                                       int32_t(rows.height), int32_t(columns), block);
+        for (uint32_t i = 0; i < slice.blocksPerMacroblock; ++i, block += kBlockSamples)
+            ProResEncoder::ForwardDct8x8(block, block);
+    }
+}
+
+} // namespace
+
+void ProResEncoder::EncodeSliceJob(ProResWorkerContext& worker, const ProResSliceJob& job) {
+    const ScopedRoundToNearest rounding;
+    const ProResPictureSource& picture = *job.picture;
+    if (!job.isFirstPass) {
+        for (ProResSliceRecord& slice : job.slices)
+            CodeSliceWithRateControl(worker.quantState, slice);
+        return;
+    }
+    const ProResSourceFrame source = MacroblockRow(picture.window, job.mbY);
+    if (picture.alpha.encode)
+        for (ProResSliceRecord& slice : job.slices)
+            CodeSliceAlpha(picture.alpha, source, slice);
+
+    const ProResSourceFrame rows =
+        PrepareRows(source, picture.chromaFormat, picture.fetch.matrixCoefficients, worker.strip);
+    for (ProResSliceRecord& slice : job.slices) {
+        FetchAndTransformSlice(picture.fetch, rows, slice);
+        CodeSliceWithRateControl(worker.quantState, slice);
+    }
+}

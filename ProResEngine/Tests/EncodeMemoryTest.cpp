@@ -1,0 +1,76 @@
+// What happens when memory or threads run out, anywhere in a frame.
+#include "DecodedFrame.h"
+#include "SourcePicture.h"
+#include "TestEncoder.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <limits>
+#include <new>
+
+namespace {
+
+constexpr int kEnough = std::numeric_limits<int>::max();
+std::atomic<int> allocationsLeft = kEnough;
+
+bool MayAllocate() {
+    return allocationsLeft == kEnough || allocationsLeft-- > 0;
+}
+
+} // namespace
+
+extern "C" void* aligned_alloc(size_t alignment, size_t size) {
+    void* memory = nullptr;
+    return MayAllocate() && posix_memalign(&memory, alignment, size) == 0 ? memory : nullptr;
+}
+
+[[gnu::noinline]] void* operator new(size_t size) {
+    void* memory = MayAllocate() ? std::malloc(size ? size : 1) : nullptr;
+    return memory ? memory : throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+    std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept {
+    std::free(memory);
+}
+
+TEST(EncodeMemory, AFailedAllocationIsAnAnswerAndLeavesTheEncoderUsable) {
+    const SourcePicture source = MakePicture(ProResPixelFormat::kB64a, 200, 70, 6);
+    const SourcePicture noise = MakeNoise(ProResPixelFormat::kB64a, 900, 700, 1);
+    const ProResFrameSettings settings = {kAp4h, 1, true}, half = {kApco, 0, false};
+    const std::vector<uint8_t> expected = TestEncoder().Encode(settings, source.frame).bytes;
+    std::vector<uint8_t> output(4'000'000);
+
+    int failures = 0;
+    for (int allowed = 0;; allowed = allowed * 5 / 4 + 1) {
+        TestEncoder encoder(2);
+        const auto encodeWith = [&](int allocations, const ProResFrameSettings& frameSettings,
+                                    const SourcePicture& picture) {
+            allocationsLeft = allocations;
+            const int32_t result =
+                ProResEncoder::EncodeFrame(encoder.Handle(), &frameSettings, &picture.frame,
+                                           output.data(), int32_t(output.size()), nullptr, nullptr);
+            allocationsLeft = kEnough;
+            return result;
+        };
+        const int32_t result = encodeWith(allowed, half, noise);
+        ASSERT_EQ(encoder.Encode(settings, source.frame).bytes, expected) << allowed;
+        if (result == 0)
+            break;
+        ASSERT_EQ(result, -108) << allowed;
+        ++failures;
+    }
+    EXPECT_GT(failures, 5);
+}
+
+TEST(EncodeMemory, NoEncoderIsANullHandle) {
+    for (int allowed = 0; allowed < 3; ++allowed) {
+        allocationsLeft = allowed;
+        ProResEncoderHandle* handle = ProResEncoder::Create(4, nullptr);
+        allocationsLeft = kEnough;
+        EXPECT_EQ(handle, nullptr) << allowed;
+    }
+}
