@@ -1,0 +1,99 @@
+// The flat interface of the library: functions over an opaque decoder handle.
+//
+// Every function answers a JexJPEGError: 0 is success. No exception leaves a function. A null
+// handle is answered with eJexJPEGErrorInvalidArgument, as is a null pointer where one must be
+// given.
+//
+// A handle is used by one thread at a time; different handles are independent. The functions return
+// only after all work that they gave to the task scheduler has finished.
+#pragma once
+
+#include "JexJPEG/Records.h"
+
+#include <cstdint>
+
+struct JexJPEGDecoder;
+
+// Initialisation is process-wide. The library keeps the hooks of the first call until it is
+// terminated; blocks that it holds may still go back through them after that.
+int32_t JexJPEGInitialize(const JexJPEGAllocatorHooks* hooks);
+void JexJPEGTerminate();
+
+namespace JexJPEG {
+
+// Fills the descriptor with the library's own scheduler and returns it. Kind 0 runs tasks on one
+// pool of threads for the whole process, kind 3 at once on the calling thread; other values above 4
+// count as 0. The kinds 1, 2 and 4 have no workers: decoding with them fails.
+JexJPEGTaskScheduler* MakeTaskScheduler(JexJPEGTaskScheduler* scheduler, uint32_t kind);
+
+} // namespace JexJPEG
+
+// --- Creation ---------------------------------------------------------------------------------
+// The records are copied. The warning handler and whatever a record's context points to must
+// outlive the handle, as must the bytes of a memory source. A tolerant decoder asks the warning
+// handler about recoverable problems; without a handler it accepts them. Creation parses nothing
+// but the tables reader's stream. On failure *decoder is left as it was.
+
+// Full size, no tables reader.
+int32_t JexJPEGDecoderOptionsInit(JexJPEGDecoderOptions* options);
+
+int32_t JexJPEGDecoderCreate(const JexJPEGReader* source, const JexJPEGDecoderOptions* options,
+                             uint8_t tolerant, const JexJPEGWarningHandler* warningHandler,
+                             JexJPEGDecoder** decoder, uint32_t scaleMode);
+int32_t JexJPEGDecoderCreateFromMemory(const JexJPEGMemorySource* source,
+                                       const JexJPEGDecoderOptions* options, uint8_t tolerant,
+                                       const JexJPEGWarningHandler* warningHandler,
+                                       JexJPEGDecoder** decoder);
+// Reduced transforms: (2, 2) gives half the size, (4, 4) a quarter, (3, 4) three quarters. Decode
+// with JexJPEGDecoderDecodeScaled and the same pair. The image info still reports the full size.
+int32_t JexJPEGDecoderCreateFromMemoryScaled(const JexJPEGMemorySource* source,
+                                             const JexJPEGDecoderOptions* options, uint8_t tolerant,
+                                             const JexJPEGWarningHandler* warningHandler,
+                                             JexJPEGDecoder** decoder, uint16_t first,
+                                             uint16_t second);
+// Asks the source for exactly the bytes that are needed.
+int32_t JexJPEGDecoderCreateUnbuffered(const JexJPEGReader* source,
+                                       const JexJPEGDecoderOptions* options, uint8_t tolerant,
+                                       const JexJPEGWarningHandler* warningHandler,
+                                       JexJPEGDecoder** decoder);
+
+// Null is ignored.
+void JexJPEGDecoderDestroy(JexJPEGDecoder* decoder);
+
+// --- Settings and queries ---------------------------------------------------------------------
+
+int32_t JexJPEGDecoderGetOptions(JexJPEGDecoder* decoder, JexJPEGDecodeOptions* options);
+int32_t JexJPEGDecoderSetOptions(JexJPEGDecoder* decoder, const JexJPEGDecodeOptions* options);
+int32_t JexJPEGDecoderSetColorType(JexJPEGDecoder* decoder, uint32_t colorType);
+// Horizontal chroma upsampling by 2: 0 repeats samples, 211 interpolates linearly, 212 keeps edges.
+int32_t JexJPEGDecoderSetUpsampling(JexJPEGDecoder* decoder, uint32_t mode);
+// A larger image is refused with eJexJPEGErrorImageTooLarge before memory is allocated for it.
+int32_t JexJPEGDecoderSetMaxDimensions(JexJPEGDecoder* decoder, uint32_t width, uint32_t height);
+int32_t JexJPEGDecoderHasFastPath(JexJPEGDecoder* decoder, uint8_t* hasFastPath);
+int32_t JexJPEGDecoderHasMoreRows(JexJPEGDecoder* decoder, uint8_t* hasMoreRows);
+int32_t JexJPEGDecoderGetStripeInfo(JexJPEGDecoder* decoder, JexJPEGStripe* stripe);
+
+// --- Header -----------------------------------------------------------------------------------
+// The stream is parsed up to its first scan once; later calls report the same. The handler stays in
+// use until another call replaces or (with null) removes it.
+
+int32_t JexJPEGDecoderReadHeader(JexJPEGDecoder* decoder, const JexJPEGMetaDataHandler* handler,
+                                 JexJPEGImageInfo* info);
+int32_t JexJPEGDecoderReadHeaderAndTables(JexJPEGDecoder* decoder,
+                                          const JexJPEGMetaDataHandler* handler,
+                                          JexJPEGImageInfo* info, JexJPEGTables* tables);
+
+// --- Decoding ---------------------------------------------------------------------------------
+// The decode options need a task scheduler first, else eJexJPEGErrorInvalidTaskScheduler. A handle
+// decodes its image once, whole or stripe by stripe.
+
+int32_t JexJPEGDecoderDecode(JexJPEGDecoder* decoder, uint32_t colorType,
+                             const JexJPEGPlaneLayout* layout);
+// Row r of the reduced image goes to r row steps from the layout's first row.
+int32_t JexJPEGDecoderDecodeScaled(JexJPEGDecoder* decoder, uint32_t colorType,
+                                   const JexJPEGPlaneLayout* layout, uint16_t first,
+                                   uint16_t second);
+int32_t JexJPEGDecoderDecodeToWriter(JexJPEGDecoder* decoder, uint32_t colorType,
+                                     const JexJPEGTiledContentWriter* writer);
+// The layout addresses the first row of the stripe that JexJPEGDecoderGetStripeInfo reports.
+int32_t JexJPEGDecoderDecodeNextStripe(JexJPEGDecoder* decoder, const JexJPEGPlaneLayout* layout);

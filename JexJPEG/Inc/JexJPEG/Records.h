@@ -1,0 +1,213 @@
+// The plain records and result codes that the library's functions, classes and callbacks exchange.
+#pragma once
+
+#include <cstdint>
+
+// Result codes: 0 is success, every failure is negative.
+enum JexJPEGError : int32_t {
+    eJexJPEGErrorNone = 0,
+
+    // The stream is malformed.
+    eJexJPEGErrorQuantTable = -1,
+    eJexJPEGErrorQuantTableNumber = -2, // number above 3, or a scan uses an undefined table
+    eJexJPEGErrorHuffmanTable = -3,
+    eJexJPEGErrorStartOfScan = -4,
+    eJexJPEGErrorEntropyData = -5,
+    eJexJPEGErrorStartOfFrame = -6,
+    eJexJPEGErrorNoScanData = -7, // also: a second start of image
+    eJexJPEGErrorQuantPrecision = -8,
+    eJexJPEGErrorComponentCount = -9,
+    eJexJPEGErrorEmptyImage = -11,
+
+    eJexJPEGErrorInvalidArgument = -102,
+    eJexJPEGErrorInsufficientMemory = -103,
+    eJexJPEGErrorImageEnded = -104, // bytes written after the end of the image
+    eJexJPEGErrorWriteFailed = -105,
+    eJexJPEGErrorReadFailed = -106,
+    eJexJPEGErrorSkipFailed = -107,
+    eJexJPEGErrorForeignException = -108,
+    eJexJPEGErrorScanBeforeFrame = -109,
+    eJexJPEGErrorScanBeforeQuantTable = -110,
+    eJexJPEGErrorScanBeforeHuffmanTable = -111,
+    eJexJPEGErrorSamplingFactor = -112,
+
+    eJexJPEGErrorHuffmanSymbol = -300,
+    eJexJPEGErrorDataEndsEarly = -301,
+    eJexJPEGErrorContentWriter = -350, // a tiled content writer's function answered false
+    eJexJPEGErrorInvalidTaskScheduler = -353,
+    eJexJPEGErrorNotImplemented = -500,
+    eJexJPEGErrorTooManyScans = -601,
+    eJexJPEGErrorImageTooLarge = -602,
+    eJexJPEGErrorNoReducedPath = -603,
+};
+
+// What decoding delivers. Any other value is refused with eJexJPEGErrorInvalidArgument.
+enum JexJPEGColorType : uint32_t {
+    eJexJPEGColorFromImage = 0, // by component count: 1 gives grey, 3 RGB, 4 four components
+    eJexJPEGColorRGB = 1,
+    eJexJPEGColorGrey = 2,
+    eJexJPEGColorFourComponents = 4,
+    eJexJPEGColorThreeComponents = 5, // without colour conversion
+    eJexJPEGColorARGB = 6,            // 255 in plane 0, then red, green, blue
+    eJexJPEGColorNative = 7,          // every component as coded
+};
+
+namespace JexThreading {
+
+// The unit of work of a task scheduler.
+struct Task {
+    void* context;
+    uint32_t (*function)(void* context); // 0 is success
+    const char* name;                    // static text, for traces
+};
+
+} // namespace JexThreading
+
+// Where the library's parallel work runs. A worker is opaque to the library; it calls createWorker
+// once for each scheduler object, wait before it reads results, releaseWorker at the end.
+struct JexJPEGTaskScheduler {
+    void* (*createWorker)(void* reserved1, void* reserved2);
+    uint32_t (*schedule)(void* worker, const JexThreading::Task* task); // copies the task
+    uint64_t (*wait)(void* worker); // high half: non-zero when a task of this worker ever failed
+    void (*reserved4)();
+    void (*reserved5)();
+    void (*releaseWorker)(void* worker);
+};
+
+// Kind 0 is an object of the library, kind 1 a data buffer. Both functions are called from several
+// threads at once. A block goes back with the kind it was allocated with.
+struct JexJPEGAllocatorHooks {
+    void* context;
+    void* (*allocate)(void* context, uint64_t size, uint32_t kind);
+    void (*free)(void* context, void* block, uint32_t kind);
+};
+
+struct JexJPEGMemorySource {
+    const void* data;
+    uint32_t size;
+};
+
+// Callback records. Every function receives the record's context first.
+
+struct JexJPEGReader {
+    void* context;
+    bool (*skip)(void* context, uint32_t count);
+    bool (*read)(void* context, void* buffer, uint32_t count, uint32_t* bytesRead);
+    void (*release)(void* context); // never called by the library
+};
+
+// Asked about recoverable problems (-301, -300, -106) of a tolerant decoder: true goes on with what
+// was read, false makes the code final.
+struct JexJPEGWarningHandler {
+    void* context;
+    bool (*notify)(void* context, int32_t code);
+};
+
+// Where a metadata handler wants a segment's payload.
+struct JexJPEGSegmentRequest {
+    void* buffer;    // null on entry
+    uint16_t length; // the payload's length on entry
+    uint8_t appNumber;
+};
+
+struct JexJPEGMetaDataHandler {
+    void* context;
+    void (*begin)(void* context, uint32_t appNumber, uint32_t length,
+                  JexJPEGSegmentRequest* request);
+    void (*data)(void* context, uint32_t appNumber, uint32_t length, void* buffer,
+                 uint8_t readSucceeded);
+};
+
+// Caller memory that receives samples, one byte each.
+struct JexJPEGPlaneLayout {
+    uint8_t* planes[4];  // the sample at the first column of the first row
+    uint32_t columnStep; // bytes from a sample to its right neighbour
+    int64_t rowStep;     // bytes from a row to the next one below; may be negative
+    uint8_t planeCount;  // how many of the pointers move with a stripe
+};
+
+// A rectangle of output samples.
+struct JexJPEGStripe {
+    uint16_t firstRow;
+    uint16_t firstColumn;
+    uint16_t rowCount;
+    uint16_t columnCount;
+};
+
+// The caller says for each stripe where its samples go. A false answer ends decoding with -350.
+struct JexJPEGTiledContentWriter {
+    void* context;
+    bool (*start)(void* context, uint32_t rows, uint32_t width, uint8_t dcOnly);
+    bool (*tile)(void* context, JexJPEGStripe stripe, JexJPEGPlaneLayout* layout);
+    bool (*tileDone)(void* context, JexJPEGStripe stripe, const JexJPEGPlaneLayout* layout);
+    void (*finish)(void* context);
+};
+
+// The encoder's output.
+struct JexJPEGWriter {
+    void* context;
+    bool (*write)(void* context, const void* data, uint32_t size, uint8_t flag);
+    void (*finish)(void* context);
+};
+
+// The encoder's input: the caller says for each band of rows where its samples are.
+struct JexJPEGTiledContentReader {
+    void* context;
+    bool (*begin)(void* context, uint32_t bandRows, uint32_t width);
+    bool (*read)(void* context, JexJPEGStripe band, JexJPEGPlaneLayout* layout);
+    void (*end)(void* context);
+};
+
+struct JexJPEGDecoderOptions {
+    uint16_t horizontalDivisor; // output width = image width / divisor; 0 takes the target width
+    uint16_t verticalDivisor;
+    uint16_t targetWidth;
+    uint16_t targetHeight;
+    const JexJPEGReader* tablesReader; // an abbreviated stream of tables, read during creation
+};
+
+struct JexJPEGDecodeOptions {
+    uint32_t threadCount;               // the most parts into which one piece of work is split
+    uint8_t vectorKernels;              // 0 selects the scalar kernels
+    JexJPEGTaskScheduler taskScheduler; // must be set before the first decode
+    uint8_t fastTransform;              // the vector transform with its own rounding
+    uint8_t reserved;                   // must not be 1
+    uint8_t parallelRestartIntervals;   // decode restart intervals in parallel bands
+
+    // JexJPEGDecoderDecodeToWriter then delivers a progressive image's quantised coefficients in
+    // place of samples, unless it has two components. The writer gives one buffer for the image as
+    // plane 0, on an even address and of this many bytes:
+    //     16 * width * n + 128 * n * h * v * MCUs
+    // with n components and the largest sampling factors h and v. Behind its first 16 * width * n
+    // bytes, which stay free, value b * 64 * n + k * n + c is coefficient k (in natural order) of
+    // component c's block b (MCU after MCU). When h and v are both above 1, a component with only m
+    // blocks in an MCU lies another height * width / (h * v - m) * n values further on.
+    uint8_t progressiveOption;
+};
+
+struct JexJPEGImageInfo {
+    uint16_t outputWidth;
+    uint16_t outputHeight;
+    uint8_t componentCount;
+    uint32_t colorType;
+};
+
+struct JexJPEGTables {
+    uint16_t quantisation[4][64]; // in zigzag order
+    uint8_t horizontalSampling[4];
+    uint8_t verticalSampling[4];
+    uint8_t quantisationSelector[4];
+    uint8_t componentCount;
+
+    // Of the last scan, by scan component. "sharing" names the first component with the same table.
+    uint8_t dcCodeCounts[4][16];
+    uint8_t dcSymbols[4][256];
+    uint8_t dcSharing[4];
+    uint8_t dcComponentCount;
+    uint8_t acCodeCounts[4][16];
+    uint8_t acSymbols[4][256];
+    uint8_t acSharing[4];
+    uint8_t acComponentCount;
+
+    uint32_t frameKind; // 1 baseline, 2 extended sequential, 3 progressive
+};

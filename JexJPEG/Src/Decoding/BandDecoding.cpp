@@ -1,0 +1,207 @@
+#include "Decoding/BandDecoding.h"
+
+#include "Core/Exceptions.h"
+#include "Entropy/SequentialBlocks.h"
+#include "Stream/InputBuffer.h"
+
+#include <algorithm>
+
+namespace JexJPEG::Impl {
+
+namespace {
+
+constexpr uint32_t kBlockValues = 64;
+
+// A work item that decodes for itself goes through a row in pieces that stay in the processor's
+// cache. So many columns are whole MCUs, whatever the sampling.
+constexpr uint32_t kChunkColumns = 768;
+
+// Enough pieces of work to keep all threads busy to the end, and not so many that handing them out
+// takes longer than the work.
+constexpr uint32_t kBandsPerThread = 4;
+// Of rows that are decoded beforehand, and then wait in memory.
+constexpr uint32_t kMostDecodedRows = 4;
+
+} // namespace
+
+void SerialisedHandler::OnBlockDecoded(const int16_t* block, uint8_t component) {
+    const std::lock_guard lock(mCalls);
+    mHandler->OnBlockDecoded(block, component);
+}
+
+// Coefficients of consecutive MCUs, by frame component.
+struct BandDecoding::Blocks {
+    Blocks(const FrameHeader& frame, uint32_t count) : mcuCount(count) {
+        for (uint32_t c = 0; c < frame.componentCount; ++c) {
+            const FrameComponent& component = frame.components[c];
+            const uint64_t blocks = uint64_t{count} * component.horizontal * component.vertical;
+            coefficients[c] = DataArray<int16_t>(blocks * kBlockValues);
+            endPositions[c] = DataArray<uint8_t>(blocks);
+        }
+    }
+
+    uint32_t mcuCount;
+    DataArray<int16_t> coefficients[kMaxComponents];
+    DataArray<uint8_t> endPositions[kMaxComponents];
+};
+
+struct BandDecoding::Band final : WorkItem {
+    Band(const BandDecoding& decoding, uint32_t mcuCount)
+        : owner(decoding), blocks(decoding.mContext.frame, mcuCount) {}
+
+    void Run() override {
+        const uint32_t mcusPerRow = owner.mContext.frame.McusPerRow();
+        const uint32_t mcusPerChunk = owner.McusPerChunk();
+        for (uint32_t row = 0; row < rowCount; ++row) {
+            for (uint32_t first = 0; first < mcusPerRow; first += mcusPerChunk) {
+                const uint32_t mcuCount = std::min(mcusPerChunk, mcusPerRow - first);
+                if (owner.mSplitter) {
+                    owner.DecodeBlocks(state, blocks, mcuCount);
+                }
+                const uint32_t place = owner.mSplitter ? 0 : row * mcusPerRow;
+                owner.OutputBlocks(blocks, place, mcuCount, firstRow + row, first);
+            }
+        }
+    }
+
+    const BandDecoding& owner;
+    Blocks blocks;
+    uint32_t firstRow = 0;
+    uint32_t rowCount = 1;
+    // Of a band that was cut out and decodes itself.
+    InputBuffer data;
+    EntropyState state;
+};
+
+BandDecoding::BandDecoding(const ParsedStream& stream, JPEGStreamReader& reader, Recovery& recovery,
+                           DecodeContentHandler* blockHandler, const JexJPEGDecodeOptions& options,
+                           StripeDelivery& delivery, DecodeTaskScheduler& scheduler)
+    : mDelivery(delivery), mScheduler(scheduler),
+      mHandler(blockHandler), mContext{stream.frame,           stream.scan, stream.huffmanTables,
+                                       stream.restartInterval, recovery,    mHandler.IfAny()},
+      mThreadCount(std::clamp(options.threadCount, 1u, stream.frame.McuRows())) {
+    const uint32_t interval = stream.restartInterval;
+    if (options.parallelRestartIntervals && interval != 0 &&
+        stream.frame.McusPerRow() % interval == 0) {
+        mSplitter.emplace(reader, recovery);
+    } else {
+        StartScan(mContext, reader, mState);
+    }
+}
+
+BandDecoding::~BandDecoding() = default;
+
+void BandDecoding::DecodeStripe(uint32_t rowCount) {
+    rowCount = std::min(rowCount, mContext.frame.McuRows() - mNextRow);
+    const uint32_t rowsPerBand = RowsPerBand(rowCount);
+    for (uint32_t row = 0; row < rowCount; row += rowsPerBand) {
+        Band& band =
+            TakeBand(mSplitter ? McusPerChunk() : rowsPerBand * mContext.frame.McusPerRow());
+        band.firstRow = mNextRow;
+        band.rowCount = std::min(rowsPerBand, rowCount - row);
+        ReadBand(band);
+        if (row == 0) {
+            FinishStripe();
+            const JexJPEGStripe samples = mDelivery.NextStripe(rowCount);
+            mDelivery.Begin(samples);
+            mUnfinished = {samples, rowCount};
+        }
+        mScheduler.Schedule(band, mSplitter ? "JpegDecHuff" : "JpegDecIDCT");
+        mNextRow += band.rowCount;
+    }
+}
+
+void BandDecoding::FinishStripe() {
+    if (mUnfinished) {
+        const Stripe stripe = *mUnfinished;
+        mUnfinished.reset();
+        mScheduler.Wait();
+        mDelivery.End(stripe.samples, stripe.rowCount);
+    }
+}
+
+uint32_t BandDecoding::RowsPerBand(uint32_t stripeRows) const {
+    const uint32_t most = mSplitter ? stripeRows : kMostDecodedRows;
+    return std::clamp(stripeRows / (kBandsPerThread * mThreadCount), 1u, most);
+}
+
+// Filters look at the blocks beside a chunk, so theirs are whole rows.
+uint32_t BandDecoding::McusPerChunk() const {
+    const uint32_t mcusPerRow = mContext.frame.McusPerRow();
+    return mSplitter && mDelivery.output.upsampling == UpsamplingMode::Repeat
+               ? std::min(kChunkColumns / (8 * mContext.frame.maxHorizontal), mcusPerRow)
+               : mcusPerRow;
+}
+
+BandDecoding::Band& BandDecoding::TakeBand(uint32_t mcuCount) {
+    Band* band = FindIdleBand();
+    if (!band && mBands.size() < 2 * size_t{mThreadCount}) {
+        try {
+            mBands.push_back(std::make_unique<Band>(*this, mcuCount));
+            return *mBands.back();
+        } catch (const Exception&) {
+            if (mBands.empty()) {
+                throw;
+            } // with little memory left, fewer bands do as well
+        }
+    }
+    if (!band) {
+        mScheduler.Wait();
+        band = mBands.front().get();
+    }
+    if (band->blocks.mcuCount < mcuCount) {
+        band->blocks = Blocks(mContext.frame, mcuCount);
+    }
+    return *band;
+}
+
+// The first one, so that with an inline scheduler one band stays in the processor's cache.
+BandDecoding::Band* BandDecoding::FindIdleBand() {
+    const auto idle = std::ranges::find_if(mBands, [](const auto& band) { return band->IsIdle(); });
+    return idle != mBands.end() ? idle->get() : nullptr;
+}
+
+void BandDecoding::ReadBand(Band& band) {
+    const uint32_t mcuCount = band.rowCount * mContext.frame.McusPerRow();
+    if (!mSplitter) {
+        DecodeBlocks(mState, band.blocks, mcuCount);
+        return;
+    }
+    if (const int32_t code =
+            mSplitter->CopyRestartIntervals(band.data, mcuCount / mContext.restartInterval)) {
+        ThrowError(code);
+    }
+    StartBand(band.data, mcuCount, band.state);
+}
+
+void BandDecoding::DecodeBlocks(EntropyState& state, const Blocks& blocks,
+                                uint32_t mcuCount) const {
+    const ScanHeader& scan = mContext.scan;
+    BlockRun runs[kMaxComponents];
+    for (uint32_t j = 0; j < scan.componentCount; ++j) {
+        const uint32_t c = scan.components[j].component;
+        runs[j] = {blocks.coefficients[c].data(), blocks.endPositions[c].data()};
+    }
+    if (!DecodeMCUs({runs, scan.componentCount}, mcuCount, mContext, state)) {
+        ThrowError(state.error ? state.error : int32_t{eJexJPEGErrorEntropyData});
+    }
+}
+
+void BandDecoding::OutputBlocks(const Blocks& blocks, uint32_t place, uint32_t mcuCount,
+                                uint32_t row, uint32_t firstMcu) const {
+    const FrameHeader& frame = mContext.frame;
+    ChunkRecord chunk;
+    for (uint32_t c = 0; c < frame.componentCount; ++c) {
+        const size_t first =
+            size_t{place} * frame.components[c].horizontal * frame.components[c].vertical;
+        chunk.coefficients[c] = blocks.coefficients[c].data() + first * kBlockValues;
+        chunk.endPositions[c] = blocks.endPositions[c].data() + first;
+    }
+    chunk.mcuCount = mcuCount;
+    chunk.firstColumn = firstMcu * 8 * frame.maxHorizontal;
+    chunk.firstRow = row * 8 * frame.maxVertical;
+    chunk.rowInPlanes = mDelivery.RowInPlanes(chunk.firstRow);
+    OutputChunk(chunk, mDelivery.output);
+}
+
+} // namespace JexJPEG::Impl

@@ -1,0 +1,381 @@
+#include "Decoding/JPEGDecoder.h"
+
+#include "Core/Exceptions.h"
+#include "Parsing/TablesRecord.h"
+#include "Stream/StreamReaderCache.h"
+#include "Threading/ThreadPool.h"
+
+#include <algorithm>
+#include <new>
+
+namespace JexJPEG::Impl {
+
+namespace {
+
+// Samples in a row of a transformed block.
+uint8_t BlockSize(const JexJPEGDecoderOptions& options, CreationMode mode) {
+    if (HasDivisors(options, 8)) {
+        return 1;
+    }
+    switch (mode) {
+    case CreationMode::Half:
+        return 4;
+    case CreationMode::Quarter:
+        return 2;
+    case CreationMode::ThreeQuarters:
+        return 6;
+    default:
+        return 8;
+    }
+}
+
+std::unique_ptr<JPEGStreamReader> MakeReader(const JexJPEGReader& source, bool buffered) {
+    if (buffered) {
+        return std::make_unique<JPEGStreamReaderCache>(source);
+    }
+    return std::make_unique<JPEGStreamReader>(source);
+}
+
+uint32_t ColorTypeOf(const FrameHeader& frame) {
+    constexpr uint32_t kTypes[] = {eJexJPEGColorFromImage, eJexJPEGColorGrey,
+                                   eJexJPEGColorFromImage, eJexJPEGColorRGB,
+                                   eJexJPEGColorFourComponents};
+    return kTypes[frame.componentCount];
+}
+
+uint16_t OutputSize(uint16_t imageSize, uint16_t divisor, uint16_t target) {
+    return divisor == 0 ? target : std::max<uint16_t>(imageSize / divisor, 1);
+}
+
+} // namespace
+
+JPEGDecoder::JPEGDecoder(const JexJPEGReader& source, const JexJPEGDecoderOptions& options,
+                         bool strict, const JexJPEGWarningHandler* warningHandler, bool buffered,
+                         CreationMode mode)
+    : mSource(source), mCreationOptions(options), mMode(mode), mRecovery(strict, warningHandler),
+      mReader(MakeReader(mSource, buffered)), mParser(*mReader, mRecovery, mStream) {
+    if (IsReduced(mode) && !HasDivisors(options, 1)) {
+        ThrowInvalidArgument();
+    }
+    mOptions.threadCount = JexThreading::GetProcessorCount();
+    mOptions.vectorKernels = 1;
+    mOptions.parallelRestartIntervals = 1;
+
+    mDelivery.output.frame = &mStream.frame;
+    mDelivery.output.quantTables = mStream.componentTables;
+    mDelivery.output.blockSize = BlockSize(options, mode);
+    if (mode == CreationMode::Coefficients) {
+        mDelivery.output.delivery = Delivery::Coefficients;
+    }
+    if (options.tablesReader) {
+        JPEGStreamReader tables(*options.tablesReader);
+        MarkerParser(tables, mRecovery, mStream).ReadTables();
+    }
+}
+
+template<typename Step>
+void JPEGDecoder::Run(Step step) {
+    try {
+        step();
+    } catch (const Exception& exception) {
+        mError = exception.Code();
+        throw;
+    } catch (const std::bad_alloc&) {
+        mError = eJexJPEGErrorInsufficientMemory;
+        throw;
+    } catch (...) {
+        mError = eJexJPEGErrorForeignException;
+        throw;
+    }
+}
+
+void JPEGDecoder::ReadFirstScanHeader() {
+    if (mError != eJexJPEGErrorNone) {
+        ThrowError(mError);
+    }
+    if (mHeaderRead) {
+        return;
+    }
+    Run([this] {
+        const bool hasScan = mParser.ReadMarkers();
+        if (mStream.frame.width == 0 || mStream.frame.height == 0) {
+            ThrowError(eJexJPEGErrorEmptyImage);
+        }
+        if (!hasScan) {
+            ThrowError(eJexJPEGErrorNoScanData);
+        }
+        if (IsReduced(mMode) && !HasReducedTransforms()) {
+            ThrowError(eJexJPEGErrorNoReducedPath);
+        }
+    });
+    mSinglePass = !mStream.frame.IsProgressive() &&
+                  mStream.scan.componentCount == mStream.frame.componentCount;
+    mHeaderRead = true;
+}
+
+void JPEGDecoder::ReadHeader(const JexJPEGMetaDataHandler* handler, JexJPEGImageInfo& info,
+                             JexJPEGTables* tables) {
+    mParser.SetMetaDataHandler(handler);
+    ReadFirstScanHeader();
+    const FrameHeader& frame = mStream.frame;
+    const JexJPEGDecoderOptions& options = mCreationOptions;
+    const bool dcOnly = HasDivisors(options, 8);
+    info.outputWidth =
+        dcOnly ? static_cast<uint16_t>(frame.PaddedBlocksPerRow())
+               : OutputSize(frame.width, options.horizontalDivisor, options.targetWidth);
+    info.outputHeight =
+        dcOnly ? static_cast<uint16_t>(frame.PaddedBlockRows())
+               : OutputSize(frame.height, options.verticalDivisor, options.targetHeight);
+    info.componentCount = frame.componentCount;
+    info.colorType = mColorType != eJexJPEGColorFromImage ? mColorType : ColorTypeOf(frame);
+    if (tables) {
+        FillTablesRecord(mStream, *tables);
+    }
+    const auto isPossible = [](uint16_t size, uint16_t imageSize) {
+        return size >= 1 && size <= imageSize;
+    };
+    if (!dcOnly && (!isPossible(info.outputWidth, frame.width) ||
+                    !isPossible(info.outputHeight, frame.height))) {
+        ThrowInvalidArgument();
+    }
+    CheckMaxDimensions();
+}
+
+const FrameHeader& JPEGDecoder::GetFrameHeader() {
+    ReadFirstScanHeader();
+    return mStream.frame;
+}
+
+void JPEGDecoder::SetMaxDimensions(uint32_t width, uint32_t height) {
+    mMaxWidth = width;
+    mMaxHeight = height;
+}
+
+bool JPEGDecoder::FitsMaxDimensions() {
+    const FrameHeader& frame = GetFrameHeader();
+    return frame.width <= mMaxWidth && frame.height <= mMaxHeight;
+}
+
+void JPEGDecoder::CheckMaxDimensions() {
+    if (!FitsMaxDimensions()) {
+        ThrowError(eJexJPEGErrorImageTooLarge);
+    }
+}
+
+void JPEGDecoder::SetColorType(uint32_t colorType) {
+    if (colorType > eJexJPEGColorNative || colorType == 3) {
+        ThrowInvalidArgument();
+    }
+    mColorType = colorType;
+}
+
+uint32_t JPEGDecoder::OutputColorType() const {
+    if (mColorType != eJexJPEGColorFromImage) {
+        return mColorType;
+    }
+    const uint32_t type = ColorTypeOf(mStream.frame);
+    return type != eJexJPEGColorFromImage ? type : uint32_t{eJexJPEGColorRGB};
+}
+
+void JPEGDecoder::SetUpsampling(uint32_t mode) {
+    const auto upsampling = static_cast<UpsamplingMode>(mode);
+    if (upsampling != UpsamplingMode::Repeat && upsampling != UpsamplingMode::Average &&
+        upsampling != UpsamplingMode::Slope) {
+        ThrowInvalidArgument();
+    }
+    mDelivery.output.upsampling = upsampling;
+}
+
+void JPEGDecoder::SetOptions(const JexJPEGDecodeOptions& options) {
+    if (options.reserved == 1) {
+        ThrowInvalidArgument();
+    }
+    mOptions = options;
+}
+
+bool JPEGDecoder::HasReducedTransforms() const {
+    const FrameHeader& frame = mStream.frame;
+    const auto hasFactors = [&](uint32_t c, uint8_t factor) {
+        return frame.components[c].horizontal == factor && frame.components[c].vertical == factor;
+    };
+    return !frame.IsProgressive() && (hasFactors(0, 1) || hasFactors(0, 2)) && hasFactors(1, 1) &&
+           hasFactors(2, 1);
+}
+
+bool JPEGDecoder::HasFastPath() {
+    ReadFirstScanHeader();
+    const uint32_t colorType = OutputColorType();
+    return HasReducedTransforms() &&
+           (colorType == eJexJPEGColorRGB || colorType == eJexJPEGColorGrey ||
+            colorType == eJexJPEGColorFourComponents);
+}
+
+bool JPEGDecoder::HasMoreRows() {
+    CheckMaxDimensions();
+    return mDelivery.HasMoreRows();
+}
+
+JexJPEGStripe JPEGDecoder::GetStripeInfo() {
+    CheckMaxDimensions();
+    PrepareDecoding();
+    return mDelivery.NextStripe(McuRowsPerStripe());
+}
+
+// From the options and the colour type as they are now.
+void JPEGDecoder::ChooseOutput() {
+    const uint32_t colorType = OutputColorType();
+    ImageOutput& output = mDelivery.output;
+    output.transform = SelectIDCTEntry(mOptions.vectorKernels, mOptions.fastTransform);
+    output.fillFirstPlane = colorType == eJexJPEGColorARGB;
+    ConverterRequest& request = mDelivery.request;
+    request.componentCount = mStream.frame.componentCount;
+    request.colorType = colorType;
+    request.transform = mStream.colorTransform;
+    request.vectorKernels = mOptions.vectorKernels;
+}
+
+// Everything that a caller can still put right is refused here, before the stream moves on.
+void JPEGDecoder::PrepareDecoding() {
+    if (IsReduced(mMode) && !HasFastPath()) {
+        ThrowError(eJexJPEGErrorNoReducedPath);
+    }
+    ChooseOutput();
+    if (mDelivery.output.delivery == Delivery::Samples && !ChooseRowConverter(mDelivery.request)) {
+        ThrowInvalidArgument();
+    }
+    if (!mScheduler) {
+        mScheduler = std::make_unique<DecodeTaskScheduler>(mOptions.taskScheduler);
+    }
+    if (mSinglePass && !mBands) {
+        Run([this] {
+            mBands = std::make_unique<BandDecoding>(mStream, *mReader, mRecovery, mBlockHandler,
+                                                    mOptions, mDelivery, *mScheduler);
+        });
+    }
+}
+
+uint32_t JPEGDecoder::McuRowsPerStripe() const {
+    return mBands ? mBands->RowsPerStripe() : mStream.frame.McuRows();
+}
+
+void JPEGDecoder::Decode(uint32_t colorType, const JexJPEGTiledContentWriter& writer) {
+    PrepareImage(colorType);
+    mDecodingBegun = true;
+    mDelivery.writer = ContentWriter(writer);
+    Run([this] {
+        if (mSinglePass) {
+            DecodeSinglePass();
+        } else if (DeliversProgressiveCoefficients()) {
+            DecodeProgressiveCoefficients();
+        } else {
+            DecodeScans(mStream.frame.IsProgressive() ? mStream.frame.McuRows() : 1);
+        }
+    });
+}
+
+// Nobody waits for a stripe here, so the whole image is one.
+void JPEGDecoder::DecodeInto(uint32_t colorType, const JexJPEGPlaneLayout& image) {
+    PrepareImage(colorType);
+    DecodeStripe(image, mStream.frame.McuRows());
+}
+
+void JPEGDecoder::DecodeNextStripe(const JexJPEGPlaneLayout& layout) {
+    CheckMaxDimensions();
+    PrepareDecoding();
+    if (!mDelivery.HasMoreRows()) {
+        ThrowError(eJexJPEGErrorNoScanData);
+    }
+    DecodeStripe(layout, McuRowsPerStripe());
+}
+
+void JPEGDecoder::PrepareImage(uint32_t colorType) {
+    CheckMaxDimensions();
+    SetColorType(colorType);
+    PrepareDecoding();
+    if (mDecodingBegun) {
+        ThrowError(eJexJPEGErrorNoScanData);
+    }
+}
+
+void JPEGDecoder::DecodeStripe(const JexJPEGPlaneLayout& layout, uint32_t mcuRows) {
+    mDelivery.UsePlanes(layout);
+    mDecodingBegun = true;
+    Run([&] {
+        if (mSinglePass) {
+            const DecodeTaskScheduler::WaitOnExit wait(*mScheduler);
+            mBands->DecodeStripe(mcuRows);
+            mBands->FinishStripe();
+        } else {
+            DecodeScans(mcuRows);
+        }
+    });
+}
+
+void JPEGDecoder::DecodeSinglePass() {
+    const uint32_t rowsPerStripe = mBands->RowsPerStripe();
+    const FinishOnExit finish(mDelivery.writer);
+    const DecodeTaskScheduler::WaitOnExit wait(*mScheduler);
+    mDelivery.writer.Start(mDelivery.NextStripe(rowsPerStripe).rowCount, mDelivery.output.Width(),
+                           mDelivery.output.blockSize == 1);
+    for (uint32_t row = 0; row < mStream.frame.McuRows(); row += rowsPerStripe) {
+        mBands->DecodeStripe(rowsPerStripe);
+    }
+    mBands->FinishStripe();
+}
+
+void JPEGDecoder::DecodeScans(uint32_t mcuRowsPerStripe) {
+    WholeImage image(mStream.frame);
+    ReadScans(image);
+    if (mDelivery.output.delivery == Delivery::Nothing) {
+        image.ReportBlocks(mBlockHandler);
+    } else {
+        image.Output(mDelivery, mcuRowsPerStripe, *mScheduler);
+    }
+}
+
+bool JPEGDecoder::DeliversProgressiveCoefficients() const {
+    return mOptions.progressiveOption && mStream.frame.IsProgressive() &&
+           mStream.frame.componentCount != 2;
+}
+
+void JPEGDecoder::DecodeProgressiveCoefficients() {
+    const ContentWriter& writer = mDelivery.writer;
+    const uint32_t mcuRows = mStream.frame.McuRows();
+    const JexJPEGStripe stripe = mDelivery.NextStripe(mcuRows);
+    writer.Start(stripe.rowCount, stripe.columnCount, false);
+    const FinishOnExit finish(writer);
+    uint8_t*& buffer = mDelivery.output.planes.planes[0];
+    writer.Tile(stripe, mDelivery.output.planes);
+    if (!buffer || reinterpret_cast<uintptr_t>(buffer) % alignof(int16_t) != 0) {
+        ThrowInvalidArgument();
+    }
+    WholeImage image(mStream.frame, buffer);
+    ReadScans(image);
+    mDelivery.End(stripe, mcuRows);
+}
+
+void JPEGDecoder::ReadScans(WholeImage& image) {
+    do {
+        const ScanContext scan = {mStream.frame,           mStream.scan, mStream.huffmanTables,
+                                  mStream.restartInterval, mRecovery,    mBlockHandler};
+        if (mStream.frame.IsProgressive()) {
+            image.DecodeProgressiveScan(scan, *mReader);
+        } else {
+            image.DecodeSequentialScan(scan, *mReader, mDelivery);
+        }
+    } while (mParser.ReadMarkers());
+}
+
+void JPEGDecoder::DecodeWithoutOutput() {
+    if (mDelivery.output.delivery == Delivery::Samples) {
+        mDelivery.output.delivery = Delivery::Nothing;
+    }
+    Decode(eJexJPEGColorFromImage, {});
+}
+
+void JPEGDecoder::SetContentHandler(DecodeContentHandler* handler) {
+    mBlockHandler = handler;
+    mParser.SetContentHandler(handler ? *handler : DefaultDecodeContentHandler::Instance());
+}
+
+} // namespace JexJPEG::Impl

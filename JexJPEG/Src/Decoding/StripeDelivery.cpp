@@ -1,0 +1,60 @@
+#include "Decoding/StripeDelivery.h"
+
+#include "Core/Exceptions.h"
+
+#include <algorithm>
+
+namespace JexJPEG::Impl {
+
+namespace {
+
+uint32_t PlaneCount(const ConverterRequest& request) {
+    switch (request.colorType) {
+    case eJexJPEGColorGrey:
+        return 1;
+    case eJexJPEGColorRGB:
+    case eJexJPEGColorThreeComponents:
+        return 3;
+    case eJexJPEGColorNative:
+        return request.componentCount;
+    default:
+        return 4;
+    }
+}
+
+} // namespace
+
+JexJPEGStripe StripeDelivery::StripeAt(uint32_t firstRow, uint32_t mcuRows) const {
+    const uint32_t endRow = firstRow + mcuRows * 8 * output.frame->maxVertical;
+    const uint32_t first = std::min(output.Scaled(firstRow), output.Height());
+    const uint32_t end = std::min(output.Scaled(endRow), output.Height());
+    return {static_cast<uint16_t>(first), 0, static_cast<uint16_t>(end - first),
+            static_cast<uint16_t>(output.Width())};
+}
+
+void StripeDelivery::UsePlanes(const JexJPEGPlaneLayout& planes) {
+    output.planes = planes;
+    uint32_t planeCount = request.componentCount;
+    if (output.delivery == Delivery::Samples) {
+        request.columnStep = planes.columnStep;
+        output.convert = ChooseRowConverter(request);
+        planeCount = PlaneCount(request);
+    }
+    const auto* const end = planes.planes + planeCount;
+    if (output.delivery != Delivery::Nothing && std::find(planes.planes, end, nullptr) != end) {
+        ThrowInvalidArgument();
+    }
+}
+
+void StripeDelivery::Begin(const JexJPEGStripe& stripe) {
+    JexJPEGPlaneLayout planes = output.planes;
+    writer.Tile(stripe, planes);
+    UsePlanes(planes);
+}
+
+void StripeDelivery::End(const JexJPEGStripe& stripe, uint32_t mcuRows) {
+    rowsDelivered += mcuRows * 8 * output.frame->maxVertical;
+    writer.TileDone(stripe, output.planes);
+}
+
+} // namespace JexJPEG::Impl

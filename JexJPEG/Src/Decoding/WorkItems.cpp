@@ -1,0 +1,80 @@
+#include "Decoding/WorkItems.h"
+
+#include "Core/Exceptions.h"
+
+namespace JexJPEG::Impl {
+
+uint32_t WorkItem::RunTask(void* context) noexcept {
+    WorkItem& item = *static_cast<WorkItem*>(context);
+    try {
+        item.Run();
+        item.mResult = eJexJPEGErrorNone;
+    } catch (const Exception& exception) {
+        item.mResult = exception.Code();
+    } catch (...) {
+        item.mResult = eJexJPEGErrorForeignException;
+    }
+    const int32_t result = item.mResult;
+    // From here on the decoding thread may use the item again.
+    item.mIsIdle.store(result == eJexJPEGErrorNone, std::memory_order_release);
+    return static_cast<uint32_t>(result);
+}
+
+DecodeTaskScheduler::DecodeTaskScheduler(const JexJPEGTaskScheduler& functions)
+    : mFunctions(functions) {
+    if (!functions.createWorker || !functions.schedule || !functions.wait ||
+        !functions.releaseWorker) {
+        ThrowError(eJexJPEGErrorInvalidTaskScheduler);
+    }
+    mWorker = functions.createWorker(nullptr, nullptr);
+}
+
+DecodeTaskScheduler::~DecodeTaskScheduler() {
+    Finish();
+    mFunctions.releaseWorker(mWorker);
+}
+
+void DecodeTaskScheduler::Schedule(WorkItem& item, const char* name) {
+    if (item.mTurn == 0) {
+        mScheduled.push_back(&item);
+    }
+    item.mTurn = ++mTurns;
+    // A worker that has seen a failure takes no more tasks: an item that never runs has failed.
+    item.mResult = eJexJPEGErrorForeignException;
+    item.mIsIdle.store(false, std::memory_order_relaxed);
+    const JexThreading::Task task = {&item, &WorkItem::RunTask, name};
+    mFunctions.schedule(mWorker, &task);
+}
+
+void DecodeTaskScheduler::Wait() {
+    if (const int32_t code = Finish()) {
+        ThrowError(code);
+    }
+}
+
+int32_t DecodeTaskScheduler::Finish() noexcept {
+    if (mScheduled.empty()) {
+        return eJexJPEGErrorNone;
+    }
+    int32_t code = eJexJPEGErrorForeignException;
+    try {
+        if (mFunctions.wait(mWorker) >> 32 == 0) {
+            code = eJexJPEGErrorNone;
+        }
+    } catch (...) { // a scheduler that can't wait has failed
+    }
+    uint32_t firstFailure = UINT32_MAX;
+    for (WorkItem* item : mScheduled) {
+        if (item->mResult != eJexJPEGErrorNone && item->mTurn < firstFailure) {
+            firstFailure = item->mTurn;
+            code = item->mResult;
+        }
+        item->mTurn = 0;
+        item->mIsIdle.store(true, std::memory_order_relaxed);
+    }
+    mScheduled.clear();
+    mTurns = 0;
+    return code;
+}
+
+} // namespace JexJPEG::Impl

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "JexJPEG/Records.h"
+
+#include <atomic>
+#include <vector>
+
+namespace JexJPEG::Impl {
+
+// A piece of a decode that runs wherever the task scheduler puts it. It keeps its failure until the
+// decoding thread asks.
+class WorkItem {
+public:
+    WorkItem() = default;
+    WorkItem(const WorkItem&) {} // for containers: a copy has never been scheduled
+    WorkItem& operator=(const WorkItem&) = delete;
+    virtual ~WorkItem() = default;
+
+    // Not scheduled, or run with success: it may be scheduled again, also before the next wait.
+    bool IsIdle() const { return mIsIdle.load(std::memory_order_acquire); }
+
+protected:
+    virtual void Run() = 0;
+
+private:
+    friend class DecodeTaskScheduler;
+    static uint32_t RunTask(void* item) noexcept;
+
+    int32_t mResult = eJexJPEGErrorNone;
+    std::atomic<bool> mIsIdle{true};
+    // The decoding thread's: when it was scheduled last, 0 for not since the last wait.
+    uint32_t mTurn = 0;
+};
+
+// One decoder's worker of the caller's scheduler. Used by the decoding thread only.
+class DecodeTaskScheduler {
+public:
+    // Throws -353 when a function that is needed is missing.
+    explicit DecodeTaskScheduler(const JexJPEGTaskScheduler& functions);
+    ~DecodeTaskScheduler(); // waits
+    DecodeTaskScheduler(const DecodeTaskScheduler&) = delete;
+    DecodeTaskScheduler& operator=(const DecodeTaskScheduler&) = delete;
+
+    // The item must be idle, and stay until the next wait. The name is for traces.
+    void Schedule(WorkItem& item, const char* name);
+    // Throws the code of the first failure, in the order in which the items were scheduled.
+    void Wait();
+
+    // For the end of a scope that items refer to: an exception may leave it while they still run.
+    class WaitOnExit {
+    public:
+        explicit WaitOnExit(DecodeTaskScheduler& scheduler) : mScheduler(scheduler) {}
+        ~WaitOnExit() { mScheduler.Finish(); }
+        WaitOnExit(const WaitOnExit&) = delete;
+        WaitOnExit& operator=(const WaitOnExit&) = delete;
+
+    private:
+        DecodeTaskScheduler& mScheduler;
+    };
+
+private:
+    int32_t Finish() noexcept;
+
+    JexJPEGTaskScheduler mFunctions;
+    void* mWorker = nullptr;
+    std::vector<WorkItem*> mScheduled; // since the last wait
+    uint32_t mTurns = 0;
+};
+
+} // namespace JexJPEG::Impl

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+namespace JexJPEG::Impl {
+
+// A DHT segment's table, laid out for decoding. One that was never built turns every block into a
+// flat one: it finds symbol 0 in no bits at all.
+class HuffmanTable {
+public:
+    static constexpr int kLookaheadBits = 10;
+    static constexpr uint8_t kLongCode = 255;
+
+    // What the next bits stand for. A value other than 0 is a whole coefficient, "run" zeros before
+    // it and "length" bits with its code. Otherwise "run" is the symbol and "length" its code's
+    // length, or kLongCode.
+    struct Lookahead {
+        int16_t value;
+        uint8_t run;
+        uint8_t length;
+    };
+    struct Symbol {
+        uint8_t symbol;
+        uint8_t length; // kLongCode: the bits are no code
+    };
+
+    // Counts are the codes of 1 to 16 bits; symbols come in code order, as many as the counts say.
+    // False, and no change, when there are more codes than their lengths have room for.
+    [[nodiscard]] bool Build(std::span<const uint8_t, 16> counts, std::span<const uint8_t> symbols);
+
+    const std::array<uint8_t, 16>& Counts() const { return mCounts; }
+    const std::array<uint8_t, 256>& Symbols() const { return mSymbols; }
+
+    // Both take the data's next bits at the top of the word.
+    Lookahead Find(uint64_t bits) const { return mLookahead[bits >> (64 - kLookaheadBits)]; }
+    // Any code, without its value bits.
+    Symbol FindSymbol(uint64_t bits) const {
+        const Symbol found = mShortCodes[bits >> (64 - kLookaheadBits)];
+        return found.length == kLongCode ? FindLongCode(bits) : found;
+    }
+    // A code that the lookahead doesn't cover.
+    Symbol FindLongCode(uint64_t bits) const;
+
+private:
+    void FillLookahead(uint32_t code, int length, uint8_t symbol);
+
+    std::array<Lookahead, 1 << kLookaheadBits> mLookahead = {};
+    std::array<Symbol, 1 << kLookaheadBits> mShortCodes = {};
+    // By code length: what follows the last code, left-aligned in 16 bits; and what to add to a
+    // right-aligned code for its symbol's index.
+    std::array<uint32_t, 17> mLimits = {};
+    std::array<int32_t, 17> mOffsets = {};
+    std::array<uint8_t, 16> mCounts = {};
+    std::array<uint8_t, 256> mSymbols = {};
+};
+
+struct HuffmanTables {
+    HuffmanTable dc[4];
+    HuffmanTable ac[4];
+};
+
+} // namespace JexJPEG::Impl

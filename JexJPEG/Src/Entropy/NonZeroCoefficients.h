@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstdint>
+
+namespace JexJPEG::Impl {
+
+// The zigzag indexes of a block's coefficients that are not 0, as a set of bits. "step" is the
+// distance between two coefficients.
+uint64_t FindNonZeroScalar(const int16_t* block, uint32_t step);
+uint64_t FindNonZeroSSE2(const int16_t* block); // step 1
+
+inline uint64_t FindNonZero(const int16_t* block, uint32_t step) {
+    return step == 1 ? FindNonZeroSSE2(block) : FindNonZeroScalar(block, step);
+}
+
+} // namespace JexJPEG::Impl

@@ -1,0 +1,53 @@
+// What a stream's frame and scan headers say, checked by the parser and only read afterwards.
+#pragma once
+
+#include <cstdint>
+
+namespace JexJPEG::Impl {
+
+inline constexpr int kMaxComponents = 4;
+
+struct FrameComponent {
+    uint8_t identifier = 0;
+    uint8_t horizontal = 1; // sampling factors, 1 to 4
+    uint8_t vertical = 1;
+    uint8_t quantTable = 0;
+};
+
+enum class FrameType : uint32_t { None = 0, Baseline = 1, Extended = 2, Progressive = 3 };
+
+struct FrameHeader {
+    FrameType type = FrameType::None;
+    uint16_t width = 0;
+    uint16_t height = 0;
+    uint8_t componentCount = 0;
+    FrameComponent components[kMaxComponents];
+    uint8_t maxHorizontal = 1;
+    uint8_t maxVertical = 1;
+
+    bool IsProgressive() const { return type == FrameType::Progressive; }
+    uint32_t McusPerRow() const { return (width + 8u * maxHorizontal - 1) / (8u * maxHorizontal); }
+    uint32_t McuRows() const { return (height + 8u * maxVertical - 1) / (8u * maxVertical); }
+    // The grid of 8 x 8 blocks, padded to whole MCUs; also the size of a DC-only decode.
+    uint32_t PaddedBlocksPerRow() const { return McusPerRow() * maxHorizontal; }
+    uint32_t PaddedBlockRows() const { return McuRows() * maxVertical; }
+};
+
+struct ScanComponent {
+    uint8_t component = 0;  // index in the frame header
+    uint8_t horizontal = 1; // blocks in an MCU of this scan; 1 x 1 when it stands alone
+    uint8_t vertical = 1;
+    uint8_t dcTable = 0;
+    uint8_t acTable = 0;
+};
+
+struct ScanHeader {
+    uint8_t componentCount = 0;
+    ScanComponent components[kMaxComponents];
+    uint8_t spectralStart = 0;
+    uint8_t spectralEnd = 63;
+    uint8_t approximationHigh = 0;
+    uint8_t approximationLow = 0;
+};
+
+} // namespace JexJPEG::Impl

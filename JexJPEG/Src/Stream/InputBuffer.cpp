@@ -1,0 +1,54 @@
+#include "Stream/InputBuffer.h"
+
+#include "Core/Exceptions.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace JexJPEG::Impl {
+
+namespace {
+
+constexpr uint64_t kFirstCapacity = 4096;
+
+} // namespace
+
+void InputBuffer::Clear() {
+    mSize = 0;
+    mIntervals.clear();
+    mNextInterval = 0;
+    SetWindow(nullptr, nullptr);
+}
+
+void InputBuffer::Append(std::span<const uint8_t> bytes) {
+    const uint64_t needed = uint64_t{mSize} + bytes.size();
+    if (needed > mCapacity) {
+        if (needed > UINT32_MAX) {
+            ThrowError(eJexJPEGErrorForeignException);
+        }
+        const uint64_t capacity = std::clamp<uint64_t>(2 * needed, kFirstCapacity, UINT32_MAX);
+        void* grown = ReallocateMemory(mBytes.get(), mSize, capacity);
+        mBytes.release(); // freed when it was copied
+        mBytes.reset(static_cast<uint8_t*>(grown));
+        mCapacity = static_cast<uint32_t>(capacity);
+    }
+    std::copy(bytes.begin(), bytes.end(), mBytes.get() + mSize);
+    mSize = static_cast<uint32_t>(needed);
+}
+
+void InputBuffer::EndInterval(Interval interval) {
+    mIntervals.push_back({mSize, interval});
+}
+
+InputBuffer::Interval InputBuffer::OpenNextInterval() {
+    if (mNextInterval == mIntervals.size()) {
+        SetWindow(nullptr, nullptr);
+        return mCurrent = Interval::Missing;
+    }
+    const uint32_t start = mNextInterval > 0 ? mIntervals[mNextInterval - 1].end : 0;
+    const Entry& entry = mIntervals[mNextInterval++];
+    SetWindow(mBytes.get() + start, mBytes.get() + entry.end);
+    return mCurrent = entry.interval;
+}
+
+} // namespace JexJPEG::Impl

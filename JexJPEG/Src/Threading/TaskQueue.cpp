@@ -1,0 +1,45 @@
+#include "Threading/TaskQueue.h"
+
+namespace JexThreading {
+
+bool TaskQueue::Push(const Task& task) {
+    std::unique_lock held(mLock);
+    if (mClosed)
+        return false;
+    mTasks.push_back(task);
+    WakeNext(held);
+    return true;
+}
+
+std::optional<Task> TaskQueue::Pop() {
+    std::unique_lock held(mLock);
+    while (mTasks.empty()) {
+        if (mClosed)
+            return std::nullopt;
+        ++mSleeping;
+        mChanged.wait(held);
+        --mSleeping;
+        mWaking = false;
+    }
+    const Task task = mTasks.front();
+    mTasks.pop_front();
+    if (!mTasks.empty())
+        WakeNext(held);
+    return task;
+}
+
+void TaskQueue::Close() {
+    std::lock_guard held(mLock);
+    mClosed = true;
+    mChanged.notify_all();
+}
+
+void TaskQueue::WakeNext(std::unique_lock<std::mutex>& held) {
+    if (mSleeping == 0 || mWaking)
+        return;
+    mWaking = true;
+    held.unlock();
+    mChanged.notify_one();
+}
+
+} // namespace JexThreading

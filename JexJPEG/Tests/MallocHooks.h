@@ -1,0 +1,15 @@
+// Include this to give the library memory before the first test runs.
+#pragma once
+
+#include "Core/Initialise.h"
+
+#include <cstdlib>
+
+inline constexpr JexJPEGAllocatorHooks kMallocHooks = {
+    nullptr, [](void*, uint64_t size, uint32_t) { return malloc(size); },
+    [](void*, void* block, uint32_t) { free(block); }};
+
+inline const bool kHasMemory = [] {
+    JexJPEG::Impl::InitialiseLibrary(kMallocHooks);
+    return true;
+}();
