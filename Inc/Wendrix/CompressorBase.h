@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Wendrix/CodecTypes.h"
+#include "Wendrix/Export.h"
+
+#include <quoncore/allocator.h>
+#include <quoncore/sharedas.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace Wendrix {
+
+using CodecParameters = std::vector<uint8_t, quoncore::allocator::STLAllocator<uint8_t>>;
+using PixelFormats = std::vector<quonmediatypes::PixelFormat,
+                                 quoncore::allocator::STLAllocator<quonmediatypes::PixelFormat>>;
+
+// A compressor is made by the factory, always as a shared object, and used by one thread at a time:
+// BeginCompression, any number of CompressPixels, EndCompression; then it may begin again. What a
+// codec doesn't implement answers Failed.
+//
+// The operations stand in the order of their slots: hosts are built against it.
+class WENDRIX_API CompressorBase : public quoncore::utility::EnableSharedAs {
+public:
+    // Appends the input formats.
+    virtual CodecErrorType GetSupportedPixelFormats(PixelFormats& formats);
+
+    virtual CodecErrorType Reserved1();
+    virtual CodecErrorType Reserved2();
+    virtual CodecErrorType Reserved3();
+
+    // Each codec defines its parameters and what the flag means.
+    virtual CodecErrorType BeginCompression(int width, int height, bool flag, int quality,
+                                            quonmediatypes::PixelFormat format,
+                                            const CodecParameters& parameters);
+
+    // `pixels` is the frame's top row and `rowBytes` the step to the row below it, negative for
+    // frames that store their bottom row first; `pixelBytes` is the size of the whole frame. The
+    // output is a new buffer; `outputSize` tells how much of it is the frame.
+    virtual CodecErrorType
+    CompressPixels(const void* pixels, size_t pixelBytes, int rowBytes,
+                   std::shared_ptr<quoncore::allocator::RecycledMemory>& output,
+                   size_t& outputSize);
+
+    virtual void EndCompression();
+};
+
+} // namespace Wendrix

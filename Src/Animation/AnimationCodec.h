@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Animation/FFMPEGCallbacks.h"
+#include "Framework/FixedFormatDecompressor.h"
+#include "Wendrix/CompressorBase.h"
+
+#include <functional>
+#include <memory>
+
+namespace Wendrix {
+
+class AnimationCompressor : public CompressorBase {
+public:
+    CodecErrorType GetSupportedPixelFormats(PixelFormats& formats) override;
+    // The flag keeps alpha: depth 32 instead of 24.
+    CodecErrorType BeginCompression(int width, int height, bool hasAlpha, int quality,
+                                    quonmediatypes::PixelFormat format,
+                                    const CodecParameters& parameters) override;
+    CodecErrorType CompressPixels(const void* pixels, size_t pixelBytes, int rowBytes,
+                                  std::shared_ptr<quoncore::allocator::RecycledMemory>& output,
+                                  size_t& outputSize) override;
+
+private:
+    int mWidth = 0;
+    int mHeight = 0;
+    bool mHasAlpha = false;
+};
+
+// Reads streams of key frames itself; streams with delta frames go through FFmpeg, whose context
+// holds the picture that the next frame changes.
+class AnimationDecompressor : public FixedFormatDecompressor {
+public:
+    AnimationDecompressor() : FixedFormatDecompressor(quonmediatypes::kPixelFormat_argb) {}
+
+    CodecErrorType
+    BeginDecompression(int width, int height, quonmediatypes::PixelFormat format,
+                       const CodecParameters& parameters,
+                       const quoncore::proplist::PropList& decoderParameters) override;
+    CodecErrorType DecompressPixels(const void* data, size_t size, int width, int height,
+                                    quonmediatypes::PixelFormat format, KPixHand& output,
+                                    PerFrameSettings settings) override;
+    // The completion function, when there is one, hears of every sample up to the first that fails.
+    CodecErrorType DecompressPixelsMultipleSamplesAsync(const Completion& completion,
+                                                        const CompressedSamples& samples, int width,
+                                                        int height,
+                                                        quonmediatypes::PixelFormat format,
+                                                        const std::vector<KPixHand>& outputs,
+                                                        PerFrameSettings settings) override;
+
+private:
+    CodecErrorType OpenDecoder();
+    CodecErrorType Decode(const void* data, size_t size, int width, int height,
+                          const quonmediatypes::PixelFormat& format, KPixHand output);
+    CodecErrorType DecodeKeyFrame(const void* data, size_t size, int width, int height,
+                                  const quonmediatypes::PixelFormat& format, KPixHand output);
+    CodecErrorType DecodeSample(const void* data, size_t size,
+                                const quonmediatypes::PixelFormat& format, KPixHand output);
+
+    FFMPEG::Callbacks mFFmpeg; // outlives the context
+    std::unique_ptr<AVCodecContext, std::function<void(AVCodecContext*)>> mContext;
+    uint16_t mBitDepth = 0;
+    bool mHasDeltaFrames = false;
+};
+
+} // namespace Wendrix

@@ -1,0 +1,228 @@
+#include "Animation/RLECoder.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <emmintrin.h>
+
+namespace Wendrix {
+
+namespace {
+
+constexpr int kLongestLiteral = 127;
+constexpr int kLongestRun = 128;
+constexpr int8_t kEndOfLine = -1;
+constexpr uint32_t kSizeFlag = 0x40000000;
+constexpr uint16_t kHasLineRange = 0x0008;
+
+// How a pixel of one depth lies in the stream and in the 'argb' picture, whose alpha is its lowest
+// byte.
+template<int Bytes>
+struct Pixels {
+    static constexpr uint32_t kMask = Bytes == 4 ? 0xFFFFFFFF : 0xFFFFFF00;
+
+    static uint32_t Load(const uint8_t* row, int x) {
+        uint32_t pixel;
+        std::memcpy(&pixel, row + 4 * size_t(x), 4);
+        return pixel & kMask;
+    }
+
+    static uint8_t* Write(const uint8_t* row, int x, int count, uint8_t* output) {
+        if constexpr (Bytes == 4) {
+            std::memcpy(output, row + 4 * size_t(x), 4 * size_t(count));
+        } else {
+            for (int i = 0; i < count; ++i)
+                std::memcpy(output + 3 * i, row + 4 * size_t(x + i) + 1, 3);
+        }
+        return output + Bytes * count;
+    }
+
+    static uint32_t Read(const uint8_t* input) {
+        uint32_t pixel = 0;
+        std::memcpy(reinterpret_cast<uint8_t*>(&pixel) + 4 - Bytes, input, Bytes);
+        return Bytes == 4 ? pixel : pixel | 0xFF;
+    }
+
+    // Bit i: pixel x + i equals the pixel behind it.
+    static int EqualNeighbours(const uint8_t* row, int x) {
+        const __m128i mask = _mm_set1_epi32(int(kMask));
+        const auto* pixels = row + 4 * size_t(x);
+        const __m128i here = _mm_loadu_si128(reinterpret_cast<const __m128i*>(pixels));
+        const __m128i next = _mm_loadu_si128(reinterpret_cast<const __m128i*>(pixels + 4));
+        const __m128i difference = _mm_and_si128(_mm_xor_si128(here, next), mask);
+        return _mm_movemask_ps(_mm_castsi128_ps(_mm_cmpeq_epi32(difference, _mm_setzero_si128())));
+    }
+
+    // The first pixel from x on that is equal (or not) to the one behind it; the last pixel when
+    // there is none.
+    static int FindNeighbours(const uint8_t* row, int x, int width, bool equal) {
+        for (; x + 4 < width; x += 4) {
+            const int found = equal ? EqualNeighbours(row, x) : EqualNeighbours(row, x) ^ 15;
+            if (found)
+                return x + std::countr_zero(unsigned(found));
+        }
+        while (x + 1 < width && (Load(row, x) == Load(row, x + 1)) != equal)
+            ++x;
+        return x;
+    }
+};
+
+template<int Bytes>
+uint8_t* EncodeLine(const uint8_t* row, int width, uint8_t* output) {
+    using P = Pixels<Bytes>;
+    *output++ = 1;
+    for (int x = 0; x < width;) {
+        int end = P::FindNeighbours(row, x, width, true);
+        if (end == width - 1)
+            end = width; // nothing equal any more
+        while (x < end) {
+            const int count = std::min(end - x, kLongestLiteral);
+            *output++ = uint8_t(count);
+            output = P::Write(row, x, count, output);
+            x += count;
+        }
+        if (x == width)
+            break;
+        end = P::FindNeighbours(row, x, width, false) + 1;
+        while (end - x > 1) { // one that is left over begins the next literal
+            const int count = std::min(end - x, kLongestRun);
+            *output++ = uint8_t(-count);
+            output = P::Write(row, x, 1, output);
+            x += count;
+        }
+    }
+    return output;
+}
+
+class Reader {
+public:
+    explicit Reader(std::span<const uint8_t> bytes) : mBytes(bytes) {}
+
+    bool Has(size_t count) const { return mBytes.size() >= count; }
+    const uint8_t* Take(size_t count) {
+        const uint8_t* taken = mBytes.data();
+        mBytes = mBytes.subspan(count);
+        return taken;
+    }
+    uint8_t TakeByte() { return *Take(1); }
+    uint16_t TakeU16() {
+        const uint8_t* bytes = Take(2);
+        return uint16_t(bytes[0] << 8 | bytes[1]);
+    }
+    uint32_t TakeU32() {
+        const uint32_t high = TakeU16();
+        return high << 16 | TakeU16();
+    }
+
+private:
+    std::span<const uint8_t> mBytes;
+};
+
+enum class Line { Complete, EndOfFrame, Damaged };
+
+template<int Bytes>
+Line DecodeLine(Reader& input, uint8_t* output, int room) {
+    using P = Pixels<Bytes>;
+    bool atStart = true;
+    for (int8_t code = 0;;) {
+        if (code == 0) {
+            if (!input.Has(1))
+                return Line::Damaged;
+            const int skip = int8_t(input.TakeByte());
+            if (skip == 0 && atStart)
+                return Line::EndOfFrame;
+            if (skip < 1 || skip - 1 > room)
+                return Line::Damaged;
+            output += 4 * (skip - 1);
+            room -= skip - 1;
+            atStart = false;
+        }
+        if (!input.Has(1))
+            return Line::Damaged;
+        code = int8_t(input.TakeByte());
+        if (code == kEndOfLine)
+            return Line::Complete;
+        const int count = code < 0 ? -code : code;
+        if (count > room || !input.Has(size_t(code < 0 ? 1 : count) * Bytes))
+            return Line::Damaged;
+        if (code < 0) {
+            const uint32_t pixel = P::Read(input.Take(Bytes));
+            for (int i = 0; i < count; ++i)
+                std::memcpy(output + 4 * i, &pixel, 4);
+        } else {
+            const uint8_t* pixels = input.Take(size_t(count) * Bytes);
+            for (int i = 0; i < count; ++i) {
+                const uint32_t pixel = P::Read(pixels + Bytes * i);
+                std::memcpy(output + 4 * i, &pixel, 4);
+            }
+        }
+        output += 4 * count;
+        room -= count;
+    }
+}
+
+} // namespace
+
+uint8_t* EncodeRLELine24(const uint8_t* row, int width, uint8_t* output) {
+    return EncodeLine<3>(row, width, output);
+}
+
+uint8_t* EncodeRLELine32(const uint8_t* row, int width, uint8_t* output) {
+    return EncodeLine<4>(row, width, output);
+}
+
+size_t LargestAnimationFrame(int width, int height, bool hasAlpha) {
+    const size_t packets = (size_t(width) + kLongestLiteral - 1) / kLongestLiteral;
+    return 7 + size_t(height) * (size_t(width) * (hasAlpha ? 4 : 3) + packets + 2);
+}
+
+size_t WriteAnimationFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, int height,
+                           bool hasAlpha, uint8_t* output) {
+    const auto encodeLine = hasAlpha ? EncodeRLELine32 : EncodeRLELine24;
+    uint8_t* end = output + 4;
+    *end++ = 0;
+    *end++ = 0;
+    for (int y = 0; y < height; ++y) {
+        end = encodeLine(topRow + rowStep * y, width, end);
+        *end++ = uint8_t(kEndOfLine);
+    }
+    *end++ = 0;
+
+    const size_t size = size_t(end - output);
+    const uint32_t field = __builtin_bswap32(uint32_t(size) | kSizeFlag);
+    std::memcpy(output, &field, 4);
+    return size;
+}
+
+AnimationFrameResult ReadAnimationFrame(std::span<const uint8_t> frame, int depth, PixelRows rows,
+                                        int width, int height) {
+    constexpr uint32_t kSmallestFrame = 8; // one without lines is not accepted
+    Reader input(frame);
+    if (!input.Has(kSmallestFrame) || (input.TakeU32() & ~kSizeFlag) < kSmallestFrame)
+        return AnimationFrameResult::Unreadable;
+
+    int first = 0, count = height;
+    if (input.TakeU16() & kHasLineRange) {
+        if (!input.Has(8))
+            return AnimationFrameResult::Unreadable;
+        first = input.TakeU16();
+        input.TakeU16();
+        count = input.TakeU16();
+        input.TakeU16();
+        if (first + count > height)
+            return AnimationFrameResult::Unreadable;
+    }
+
+    for (int y = first; y < first + count; ++y) {
+        uint8_t* row = rows.Row(y);
+        const Line line =
+            depth == 32 ? DecodeLine<4>(input, row, width) : DecodeLine<3>(input, row, width);
+        if (line == Line::EndOfFrame)
+            break;
+        if (line == Line::Damaged)
+            return AnimationFrameResult::Damaged;
+    }
+    return AnimationFrameResult::Complete;
+}
+
+} // namespace Wendrix

@@ -1,0 +1,39 @@
+// QuickTime Animation frames of depth 24 and 32: rows of runs and literals. Pictures are 'argb'.
+//
+//     u32  frame size; bit 30 is a flag that carries nothing
+//     u16  0x0008: a range of lines follows: u16 first line, u16 -, u16 count, u16 -
+//     lines, top row first, each:  skip byte n: n - 1 pixels stay; 0 ends the frame
+//                                  1 to 127: that many pixels       -2 to -128: one pixel, repeated
+//                                  0: another skip byte             -1: end of the line
+#pragma once
+
+#include "Framework/PixelRows.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace Wendrix {
+
+// Code one row and return the end of what was written: the skip byte and the packets, without the
+// end code. Depth 24 ignores alpha.
+uint8_t* EncodeRLELine24(const uint8_t* row, int width, uint8_t* output);
+uint8_t* EncodeRLELine32(const uint8_t* row, int width, uint8_t* output);
+
+size_t LargestAnimationFrame(int width, int height, bool hasAlpha);
+
+// Writes every row in full and returns the frame's size.
+size_t WriteAnimationFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, int height,
+                           bool hasAlpha, uint8_t* output);
+
+enum class AnimationFrameResult {
+    Complete,
+    Unreadable,
+    Damaged
+}; // Damaged: the rows before it stand
+
+// Pixels that the frame doesn't mention stay as they are.
+AnimationFrameResult ReadAnimationFrame(std::span<const uint8_t> frame, int depth, PixelRows rows,
+                                        int width, int height);
+
+} // namespace Wendrix

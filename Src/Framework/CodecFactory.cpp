@@ -1,0 +1,116 @@
+#include "Wendrix/CodecFactory.h"
+
+#include "Demo/DemoCodec.h"
+#include "PNG/PNGCodec.h"
+
+#include <mutex>
+#include <unordered_map>
+#include <utility>
+
+namespace Wendrix::CodecFactory {
+
+namespace {
+
+// Registrars of other files may come before this file's statics: both registries are made on first
+// use.
+template<typename Key, typename Maker, typename Hash = std::hash<Key>>
+class Registry {
+public:
+    void Register(const Key& key, Maker maker) {
+        const std::scoped_lock lock(mMutex);
+        mMakers.try_emplace(key, std::move(maker));
+    }
+
+    bool Has(const Key& key) {
+        const std::scoped_lock lock(mMutex);
+        return mMakers.contains(key);
+    }
+
+    // A copy, to be called without the lock: a codec's constructor may ask the factory again.
+    Maker Find(const Key& key) {
+        const std::scoped_lock lock(mMutex);
+        const auto found = mMakers.find(key);
+        return found == mMakers.end() ? Maker() : found->second;
+    }
+
+private:
+    std::mutex mMutex;
+    std::unordered_map<Key, Maker, Hash> mMakers;
+};
+
+struct DecompressorKey {
+    CodecVendor vendor;
+    CodecType type;
+    bool operator==(const DecompressorKey&) const = default;
+};
+
+struct DecompressorKeyHash {
+    size_t operator()(const DecompressorKey& key) const {
+        return std::hash<uint64_t>()(uint64_t(key.vendor) << 32 | uint64_t(key.type));
+    }
+};
+
+auto& Compressors() {
+    static Registry<CodecType, CompressorMaker> registry;
+    return registry;
+}
+
+auto& Decompressors() {
+    static Registry<DecompressorKey, DecompressorMaker, DecompressorKeyHash> registry;
+    return registry;
+}
+
+template<typename Base, typename Demo, typename PNG>
+std::shared_ptr<Base> MakeBuiltIn(CodecType type) {
+    switch (type) {
+    case CodecType::Demo:
+        return quoncore::allocator::MakeShared<Demo>();
+    case CodecType::PNG:
+        return quoncore::allocator::MakeShared<PNG>();
+    default:
+        return nullptr;
+    }
+}
+
+} // namespace
+
+void RegisterCompressor(CodecType type, CompressorMaker maker) {
+    Compressors().Register(type, std::move(maker));
+}
+
+void RegisterDecompressor(CodecType type, DecompressorMaker maker, CodecVendor vendor) {
+    Decompressors().Register({vendor, type}, std::move(maker));
+}
+
+bool IsCompressorAvailable(CodecType type) {
+    return Compressors().Has(type);
+}
+
+bool IsDecompressorAvailable(CodecType type, CodecVendor vendor) {
+    return Decompressors().Has({vendor, type});
+}
+
+CodecErrorType MakeCompressor(CodecType type, std::shared_ptr<CompressorBase>& output) {
+    output.reset();
+    if (const CompressorMaker maker = Compressors().Find(type))
+        output = maker();
+    if (!output)
+        output = MakeBuiltIn<CompressorBase, DemoCompressor, PNGCompressor>(type);
+    return output ? CodecErrorType::None : CodecErrorType::Failed;
+}
+
+CodecErrorType MakeDecompressor(CodecType type, std::shared_ptr<DecompressorBase>& output,
+                                CodecVendor vendor) {
+    output.reset();
+    std::shared_ptr<DecompressorBase> made;
+    if (const DecompressorMaker maker = Decompressors().Find({vendor, type}))
+        made = maker();
+    if (!made)
+        made = MakeBuiltIn<DecompressorBase, DemoDecompressor, PNGDecompressor>(type);
+    if (!made || !made->Initialize())
+        return CodecErrorType::Failed;
+    output = std::move(made);
+    return CodecErrorType::None;
+}
+
+} // namespace Wendrix::CodecFactory

@@ -1,0 +1,26 @@
+// Decodes PNG images through the host. The compressor hands on raw pixels.
+#pragma once
+
+#include "Framework/RawFrame.h"
+#include "Wendrix/DecompressorBase.h"
+
+namespace Wendrix {
+
+class PNGCompressor : public RawCompressor {
+public:
+    PNGCompressor() : RawCompressor(quonmediatypes::kPixelFormat_bgra) {}
+};
+
+class PNGDecompressor : public DecompressorBase {
+public:
+    CodecErrorType
+    BeginDecompression(int width, int height, quonmediatypes::PixelFormat format,
+                       const CodecParameters& parameters,
+                       const quoncore::proplist::PropList& decoderParameters) override;
+    CodecErrorType GetSupportedPixelFormats(PixelFormats& formats) override;
+    CodecErrorType DecompressPixels(const void* data, size_t size, int width, int height,
+                                    quonmediatypes::PixelFormat format, KPixHand& output,
+                                    PerFrameSettings settings) override;
+};
+
+} // namespace Wendrix

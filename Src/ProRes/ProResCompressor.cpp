@@ -1,0 +1,139 @@
+#include "ProRes/ProResCompressor.h"
+
+#include "Framework/Trace.h"
+#include "Wendrix/ProRes.h"
+
+#include <cstring>
+
+namespace Wendrix {
+
+using quoncore::allocator::RecycledMemory;
+using quonmediatypes::PixelFormat;
+
+namespace {
+
+constexpr char kTraceCategory[] = "ProResCompressor";
+
+// As the parameters lie in their byte vector, little-endian.
+struct Parameters {
+    uint32_t fieldType;
+    uint16_t colourPrimaries;
+    uint16_t transferCharacteristic;
+    uint16_t matrixCoefficients;
+};
+constexpr size_t kParameterBytes = 10;
+
+bool Is4444(CodecType type) {
+    return type == CodecType::ProRes4444 || type == CodecType::ProRes4444XQ;
+}
+
+} // namespace
+
+CodecParameters MakeProResCompressorParams(quonmediatypes::FieldType fieldType,
+                                           uint16_t colourPrimaries,
+                                           uint16_t transferCharacteristic,
+                                           uint16_t matrixCoefficients) {
+    const Parameters parameters{uint32_t(fieldType), colourPrimaries, transferCharacteristic,
+                                matrixCoefficients};
+    CodecParameters bytes(kParameterBytes);
+    std::memcpy(bytes.data(), &parameters, kParameterBytes);
+    return bytes;
+}
+
+bool GetProResTargetFrameSize(CompressorBase* compressor, int32_t& targetSize) {
+    const auto* proRes = dynamic_cast<ProResCompressor*>(compressor);
+    if (!proRes)
+        return false;
+    targetSize = proRes->IsRunning() ? proRes->TargetSize() : 0;
+    return proRes->IsRunning();
+}
+
+CodecErrorType ProResCompressor::GetSupportedPixelFormats(PixelFormats& formats) {
+    using namespace quonmediatypes;
+    formats.clear();
+    if (Is4444(mType))
+        formats.push_back(mSettings.hasAlpha ? kPixelFormat_Argb : kPixelFormat_Xrgb);
+    else
+        formats.push_back(mHeight > 576 ? kPixelFormat_v211 : kPixelFormat_v210);
+    return CodecErrorType::None;
+}
+
+CodecErrorType ProResCompressor::BeginCompression(int width, int height, bool hasAlpha, int,
+                                                  PixelFormat format,
+                                                  const CodecParameters& parameterBytes) {
+    mEngine.reset();
+    mWidth = uint32_t(width);
+    mHeight = uint32_t(height);
+    mFormat = format;
+    mSettings = {uint32_t(mType), 0, hasAlpha};
+    if (parameterBytes.size() < kParameterBytes)
+        return CodecErrorType::InvalidArgument;
+    Parameters parameters{};
+    std::memcpy(&parameters, parameterBytes.data(), kParameterBytes);
+    mSettings.interlaceMode = parameters.fieldType <= 2 ? parameters.fieldType : 0;
+
+    mRoad = FindProResSourceRoad(format);
+    if (mRoad.engineLayout == 0)
+        WENDRIX_TRACE(5, kTraceCategory,
+                      "Unsupported Pro Res encoding pixel format: " << int32_t(format.code));
+
+    mEngine.reset(ProResEncoder::Create(0, nullptr));
+    if (!mEngine)
+        return CodecErrorType::Failed;
+
+    uint32_t targetSize = 0;
+    ProResEncoder::GetFrameBufferSize(mSettings.codec, hasAlpha, mWidth, mHeight, &mFrameBufferSize,
+                                      &targetSize);
+    mTargetSize = int32_t(targetSize);
+    WENDRIX_TRACE(6, kTraceCategory,
+                  "Pro Res Encoding frame buffer size = " << mFrameBufferSize
+                                                          << " target size = " << mTargetSize);
+
+    const struct {
+        const char (&name)[5];
+        uint32_t value;
+    } properties[] = {{"fcol", parameters.colourPrimaries},
+                      {"fxfr", parameters.transferCharacteristic},
+                      {"fmat", parameters.matrixCoefficients}};
+    for (const auto& property : properties)
+        ProResEncoder::SetProperty(mEngine.get(), CodecCode(property.name), sizeof(property.value),
+                                   &property.value);
+    return CodecErrorType::None;
+}
+
+CodecErrorType ProResCompressor::CompressPixels(const void* pixels, size_t, int rowBytes,
+                                                std::shared_ptr<RecycledMemory>& output,
+                                                size_t& outputSize) {
+    if (mRoad.engineLayout == 0 || !mEngine)
+        return CodecErrorType::Failed;
+    if (!output || !output->Data() || output->Size() < mFrameBufferSize) {
+        output = RecycledMemory::Create(mFrameBufferSize);
+        if (!output || !output->Data())
+            return CodecErrorType::Failed;
+    }
+
+    ProResSourceFrame source{static_cast<const uint8_t*>(pixels), rowBytes, mRoad.engineLayout,
+                             mWidth, mHeight};
+    if (!mRoad.IsDirect()) {
+        source.pixels = mBuffer.Fill(mRoad, mFormat, pixels, rowBytes, mWidth, mHeight);
+        source.rowBytes = int32_t(mRoad.bytesPerPixel * mWidth);
+        if (!source.pixels)
+            return CodecErrorType::Failed;
+    }
+
+    int32_t written = 0;
+    const int32_t result = ProResEncoder::EncodeFrame(mEngine.get(), &mSettings, &source,
+                                                      reinterpret_cast<uint8_t*>(output->Data()),
+                                                      int32_t(mFrameBufferSize), &written, nullptr);
+    WENDRIX_TRACE(10, kTraceCategory,
+                  "Encode return = " << result << ". Encode size = " << written);
+    outputSize = size_t(written);
+    return result == ProResEncoder::kSuccess && written > 0 ? CodecErrorType::None
+                                                            : CodecErrorType::Failed;
+}
+
+void ProResCompressor::EndCompression() {
+    mEngine.reset();
+}
+
+} // namespace Wendrix

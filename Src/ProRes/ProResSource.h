@@ -1,0 +1,34 @@
+// Host frames in the layouts that the ProRes engine reads.
+#pragma once
+
+#include <quonmediatypes/PixelFormat.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace Wendrix {
+
+// How a host format reaches the engine. The engine reads 4:2:2 and 10-bit RGB frames as they are;
+// every other one differs in order, byte order or range and goes through a buffer.
+struct ProResSourceRoad {
+    uint32_t engineLayout = 0;             // 0: the engine has no layout for the format
+    quonmediatypes::PixelFormat convertTo; // the host format nearest to the engine's layout
+    uint32_t bytesPerPixel = 0;            // of the buffer; 0: no buffer
+
+    bool IsDirect() const { return bytesPerPixel == 0; }
+};
+
+ProResSourceRoad FindProResSourceRoad(const quonmediatypes::PixelFormat& format);
+
+class ProResSourceBuffer {
+public:
+    // Rows from the top, without padding. Null when a row can't be converted.
+    const uint8_t* Fill(const ProResSourceRoad& road, const quonmediatypes::PixelFormat& format,
+                        const void* pixels, int rowBytes, uint32_t width, uint32_t height);
+
+private:
+    std::vector<uint8_t> mPixels;
+};
+
+} // namespace Wendrix
