@@ -14,12 +14,6 @@ constexpr uint32_t kCodecs[] = {FourCharCode("apco"), FourCharCode("apcs"), Four
                                 FourCharCode("apch"), FourCharCode("ap4h"), FourCharCode("ap4x"),
                                 FourCharCode("????")};
 
-// The bytes of a row, whole pairs or groups included.
-size_t UsedRowBytes(const ProResPixelFormat::Description& layout, uint32_t width) {
-    return layout.bytesPerPixel ? (size_t{width} + 1) / 2 * 2 * layout.bytesPerPixel
-                                : (size_t{width} + 5) / 6 * 16;
-}
-
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
@@ -35,7 +29,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const uint32_t matrix = input.ConsumeIntegralInRange<uint32_t>(0, 10);
     ProResEncoder::SetProperty(encoder, FourCharCode("fmat"), 4, &matrix);
 
-    const size_t usedRowBytes = UsedRowBytes(layout, width);
+    const size_t usedRowBytes = size_t(ProResPixelFormat::MinRowBytes(layout.format, width));
     const size_t stride = usedRowBytes + input.ConsumeIntegralInRange<size_t>(0, 40);
     const bool bottomUp = input.ConsumeBool();
     const size_t missing = input.ConsumeIntegralInRange<uint32_t>(0, 9) == 9 ? 3 * stride / 4 : 0;

@@ -12,6 +12,8 @@ using namespace ProResPixelFormat;
 
 namespace {
 
+using Bytes = std::vector<uint8_t>;
+
 // The worst plane's, in dB.
 double PictureQuality(const DecodedFrame& decoded, uint32_t matrixCoefficients) {
     double worst = 1000;
@@ -47,7 +49,7 @@ uint32_t Read16(const uint8_t* bytes) {
 
 // What a frame holds beside its budget: the alpha data and the two bytes that it adds to a slice
 // header.
-size_t AlphaBytes(const std::vector<uint8_t>& frame) {
+size_t AlphaBytes(const Bytes& frame) {
     const bool isInterlaced = frame[20] & 0x0C;
     size_t bytes = 0;
     const uint8_t* picture = frame.data() + 156;
@@ -169,7 +171,7 @@ TEST(EncodeFrame, OnlyReadsTheRowsOfTheSource) {
 }
 
 TEST(EncodeFrame, RefusesWhatItCantCodeAndWritesNothing) {
-    std::vector<uint8_t> pixels(1 << 20);
+    Bytes pixels(1 << 20);
     const ProResSourceFrame good = {pixels.data(), 4096, kB64a, 64, 48};
     const auto with = [good](auto member, auto value) {
         ProResSourceFrame frame = good;
@@ -205,14 +207,14 @@ TEST(EncodeFrame, RefusesWhatItCantCodeAndWritesNothing) {
         uint32_t capacity;
         ProResEncoder::GetFrameBufferSize(c.settings.codec, c.settings.hasAlpha, c.source.width,
                                           c.source.height, &capacity, nullptr);
-        std::vector<uint8_t> output(capacity, 0x5A);
+        Bytes output(capacity, 0x5A);
         int32_t written = 7;
         EXPECT_EQ(ProResEncoder::EncodeFrame(encoder.Handle(), &c.settings, &c.source,
                                              output.data(), int32_t(capacity) - c.missingCapacity,
                                              &written, nullptr),
                   c.result);
         if (c.result != 0) {
-            EXPECT_EQ(output, std::vector<uint8_t>(capacity, 0x5A));
+            EXPECT_EQ(output, Bytes(capacity, 0x5A));
             EXPECT_EQ(written, 7);
         }
     }
@@ -228,7 +230,7 @@ TEST(EncodeFrame, RefusesRowsShorterThanTheLayout) {
                      {kY408, 60},  {kR408, 60},  {kY416, 120}, {kR4fl, 240}, {kArgb8, 60},
                      {kB64a, 120}, {kB64v, 120}, {kR10k, 60},  {kR210, 60},  {kN302, 60}};
     TestEncoder encoder;
-    const std::vector<uint8_t> pixels(1024);
+    const Bytes pixels(1024);
     for (const auto& [layout, rowBytes] : kShortest)
         for (const int32_t sign : {1, -1}) {
             SCOPED_TRACE(testing::Message() << layout << " sign " << sign);
@@ -237,6 +239,20 @@ TEST(EncodeFrame, RefusesRowsShorterThanTheLayout) {
             frame.rowBytes -= sign;
             EXPECT_EQ(encoder.Encode({kAp4h, 0, false}, frame).result, -50);
         }
+}
+
+TEST(EncodeFrame, TellsWhetherAlphaIsOpaqueInBothFields) {
+    constexpr uint32_t kWidth = 150, kHeight = 20;
+    Bytes pixels(kWidth * kHeight * 4, 255);
+    const ProResSourceFrame source = {pixels.data(), kWidth * 4, kArgb8, kWidth, kHeight};
+    TestEncoder encoder;
+    EXPECT_TRUE(encoder.Encode({kAp4h, 1, true}, source).alphaOpaque);
+    for (const uint32_t pixel : {0u, kWidth, kWidth * kHeight - 1}) {
+        pixels[pixel * 4] = 254;
+        EXPECT_FALSE(encoder.Encode({kAp4h, 1, true}, source).alphaOpaque) << pixel;
+        EXPECT_TRUE(encoder.Encode({kAp4h, 1, false}, source).alphaOpaque) << pixel;
+        pixels[pixel * 4] = 255;
+    }
 }
 
 // Room for alpha is set aside for two types only; others must not code it.
@@ -251,39 +267,19 @@ TEST(EncodeFrame, CodesNoAlphaWithoutRoomForIt) {
 TEST(EncodeFrame, WritesTheFrameHeader) {
     constexpr struct {
         uint32_t codec, height, matrixCoefficients;
-        uint32_t version, layout, matrixCode, source, lastLumaWeight;
-    } kCases[] = {
-        {kApco, 486, 2, 0, 0x84, 6, 0x20, 63},
-        {kApcn, 720, 2, 0, 0x84, 1, 0x20, 21},
-        {kAp4x, 486, 9, 0, 0x84, 9, 0x20, 4},
-    };
+        uint8_t matrixCode, lastLumaWeight;
+    } kCases[] = {{kApco, 486, 2, 6, 63}, {kApcn, 720, 2, 1, 21}, {kAp4x, 486, 9, 9, 4}};
     TestEncoder encoder;
     encoder.SetProperty("fasp", 3);
     encoder.SetProperty("spff", 8);
     for (const auto& c : kCases) {
         encoder.SetProperty("fmat", c.matrixCoefficients);
         const SourcePicture source = MakePicture(kV210, 17, c.height, 6);
-        const std::vector<uint8_t> bytes = encoder.Encode({c.codec, 1, false}, source.frame).bytes;
-        const uint8_t expected[] = {0,
-                                    148,
-                                    0,
-                                    uint8_t(c.version),
-                                    'z',
-                                    'v',
-                                    'k',
-                                    '4',
-                                    0,
-                                    17,
-                                    uint8_t(c.height >> 8),
-                                    uint8_t(c.height),
-                                    uint8_t(c.layout),
-                                    0x38,
-                                    2,
-                                    2,
-                                    uint8_t(c.matrixCode),
-                                    uint8_t(c.source),
-                                    0,
-                                    3};
+        const Bytes bytes = encoder.Encode({c.codec, 1, false}, source.frame).bytes;
+        const uint8_t height[2] = {uint8_t(c.height >> 8), uint8_t(c.height)};
+        const uint8_t expected[] = {
+            0,         148,       0,    0,    'z', 'v', 'k',          '4',  0, 17,
+            height[0], height[1], 0x84, 0x38, 2,   2,   c.matrixCode, 0x20, 0, 3};
         EXPECT_TRUE(std::equal(std::begin(expected), std::end(expected), bytes.begin() + 8));
         EXPECT_EQ(bytes[91], c.lastLumaWeight);
         EXPECT_EQ(bytes.size() % 16, 0u);
@@ -291,22 +287,33 @@ TEST(EncodeFrame, WritesTheFrameHeader) {
     }
 }
 
-// The fields of such a frame differ in macroblock rows, and every frame changes the layout twice.
+// The fields of 65 rows differ in macroblock rows, and each changes the layout. They have to be
+// those of the frames with a row more and a row less, whose fields are alike.
 TEST(EncodeFrame, CodesFieldsOfDifferentHeight) {
-    const SourcePicture source = MakePicture(kV216, 100, 65, 6);
+    const SourcePicture source = MakePicture(kV216, 100, 66, 6);
     TestEncoder encoder;
-    for (const uint32_t interlaceMode : {1u, 2u, 1u}) {
-        const std::vector<uint8_t> bytes =
-            encoder.Encode({kApcn, interlaceMode, false}, source.frame).bytes;
-        size_t position = 156;
-        for (const uint32_t rows : {interlaceMode == 1 ? 3u : 2u, interlaceMode == 1 ? 2u : 3u}) {
-            const uint8_t* picture = bytes.data() + position;
-            EXPECT_EQ(picture[0], 0x40);
-            EXPECT_EQ(Read16(picture + 5), 3 * rows); // 4 + 2 + 1 macroblocks a row
-            position += Read16(picture + 3);
-        }
-        EXPECT_GE(bytes.size(), position + 50);
-        EXPECT_LE(bytes.size(), position + 65);
+    for (const uint32_t interlaceMode : {1u, 2u}) {
+        const auto encodeFields = [&](uint32_t height) {
+            ProResSourceFrame frame = source.frame;
+            frame.height = height;
+            const Bytes bytes = encoder.Encode({kApcn, interlaceMode, false}, frame).bytes;
+            std::vector<Bytes> fields;
+            auto field = bytes.begin() + 156;
+            for (int i = 0; i < 2; ++i) {
+                const auto end = field + Read16(&field[3]);
+                fields.emplace_back(field, end);
+                field = end;
+            }
+            EXPECT_GE(bytes.end() - field, 50);
+            EXPECT_LE(bytes.end() - field, 65);
+            return fields;
+        };
+        const std::vector<Bytes> shorter = encodeFields(64), odd = encodeFields(65);
+        const size_t top = interlaceMode == 1 ? 0 : 1;
+        EXPECT_EQ(odd[top], encodeFields(66)[top]);
+        EXPECT_EQ(odd[1 - top], shorter[1 - top]);
+        EXPECT_EQ(Read16(&odd[top][5]), 9u); // slices of 4, 2 and 1 macroblocks in three rows
+        EXPECT_EQ(Read16(&odd[1 - top][5]), 6u);
     }
 }
 
@@ -317,13 +324,13 @@ TEST(EncodePicture, WritesNothingWhenThePictureDoesNotFit) {
     const ProResPictureParams params = {false, 1, 1, 1 << 20, 1 << 20};
     const auto pool = WorkerPool::Create(2, nullptr);
     ProResPictureEncoder encoder(*pool);
-    std::vector<uint8_t> output(1 << 20);
+    Bytes output(1 << 20);
     const uint32_t size = encoder.EncodePicture(source, params, output);
     ASSERT_GT(size, 0u);
     EXPECT_EQ(encoder.EncodePicture(source, params, std::span(output).first(size)), size);
 
     std::fill(output.begin(), output.end(), uint8_t{0x5A});
-    const std::vector<uint8_t> untouched = output;
+    const Bytes untouched = output;
     EXPECT_EQ(encoder.EncodePicture(source, params, std::span(output).first(size - 1)), 0u);
     EXPECT_EQ(output, untouched);
 }
@@ -379,6 +386,24 @@ TEST(ProResEncoderInterface, SizesFrames) {
 
     EXPECT_EQ(ProResCodec::GetTargetFrameBytes(kAp4h, 1920 * 1080, kV210), 1032192);
     EXPECT_EQ(ProResCodec::GetTargetFrameBytes(kAp4h, 1920 * 1080, kB64a), 1548288);
+}
+
+TEST(ProResEncoderInterface, RefusesMissingArguments) {
+    const Bytes pixels(4096);
+    const ProResFrameSettings settings = {kApch, 0, false};
+    const ProResSourceFrame source = {pixels.data(), 64, k2vuy, 32, 32};
+    Bytes output(1 << 20);
+    TestEncoder encoder;
+    const auto encode = [&](ProResEncoderHandle* handle, const ProResFrameSettings* how,
+                            const ProResSourceFrame* what, uint8_t* where) {
+        return ProResEncoder::EncodeFrame(handle, how, what, where, 1 << 20, nullptr, nullptr);
+    };
+    EXPECT_EQ(encode(encoder.Handle(), &settings, &source, output.data()), 0);
+    EXPECT_EQ(encode(nullptr, &settings, &source, output.data()), -50);
+    EXPECT_EQ(encode(encoder.Handle(), nullptr, &source, output.data()), -50);
+    EXPECT_EQ(encode(encoder.Handle(), &settings, nullptr, output.data()), -50);
+    EXPECT_EQ(encode(encoder.Handle(), &settings, &source, nullptr), -50);
+    ProResEncoder::Destroy(nullptr);
 }
 
 TEST(ProResEncoderInterface, ChecksProperties) {

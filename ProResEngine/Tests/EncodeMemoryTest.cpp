@@ -1,4 +1,5 @@
 // What happens when memory or threads run out, anywhere in a frame.
+#include "Common/AlignedBuffer.h"
 #include "DecodedFrame.h"
 #include "SourcePicture.h"
 #include "TestEncoder.h"
@@ -73,4 +74,13 @@ TEST(EncodeMemory, NoEncoderIsANullHandle) {
         allocationsLeft = kEnough;
         EXPECT_EQ(handle, nullptr) << allowed;
     }
+}
+
+TEST(EncodeMemory, AMovedBufferIsEmpty) {
+    AlignedBuffer<uint8_t> first;
+    first.Reserve(100);
+    const AlignedBuffer<uint8_t> second(std::move(first));
+    EXPECT_EQ(second.Capacity(), 100u);
+    first.Reserve(50);
+    EXPECT_NE(first.Data(), nullptr);
 }

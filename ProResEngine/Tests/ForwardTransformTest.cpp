@@ -1,6 +1,6 @@
 #include "Encoder/ForwardTransform.h"
 
-#include "Encoder/InstructionSet.h"
+#include "Common/InstructionSet.h"
 
 #include <algorithm>
 #include <array>

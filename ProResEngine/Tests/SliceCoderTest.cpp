@@ -1,7 +1,7 @@
 #include "Encoder/SliceCoder.h"
 
+#include "Common/InstructionSet.h"
 #include "Encoder/BitWriter.h"
-#include "Encoder/InstructionSet.h"
 #include "Syntax/Macroblock.h"
 
 #include <algorithm>

@@ -146,9 +146,7 @@ void PutPixel(uint32_t pixelFormat, uint8_t* row, uint32_t x, const Colour& c, u
 }
 
 SourcePicture Allocate(uint32_t pixelFormat, uint32_t width, uint32_t height) {
-    const uint32_t bytesPerPixel = Find(pixelFormat)->bytesPerPixel;
-    const uint32_t rowBytes =
-        pixelFormat == kV210 ? (width + 5) / 6 * 16 : (width + 1) / 2 * 2 * bytesPerPixel;
+    const int64_t rowBytes = MinRowBytes(pixelFormat, width);
     SourcePicture picture;
     picture.bytes.resize(size_t(rowBytes) * height);
     picture.frame = {picture.bytes.data(), int32_t(rowBytes), pixelFormat, width, height};

@@ -13,7 +13,7 @@ struct EncodedFrame {
     bool alphaOpaque = false;
 };
 
-// An encoder that brings its own output memory, by default just what the engine asks for.
+// An encoder that brings its own output memory, just what the engine asks for.
 class TestEncoder {
 public:
     explicit TestEncoder(int32_t threads = 3) : mHandle(ProResEncoder::Create(threads, nullptr)) {}
@@ -22,11 +22,6 @@ public:
         uint32_t capacity;
         ProResEncoder::GetFrameBufferSize(settings.codec, settings.hasAlpha, source.width,
                                           source.height, &capacity, nullptr);
-        return Encode(settings, source, capacity);
-    }
-
-    EncodedFrame Encode(const ProResFrameSettings& settings, const ProResSourceFrame& source,
-                        uint32_t capacity) {
         EncodedFrame frame;
         frame.bytes.resize(capacity);
         int32_t written = 0;

@@ -25,6 +25,8 @@ struct ProResFrameSettings {
 //   "b64v"  16-bit A R G B, big-endian, video range
 //   "R10k", "r210"  10-bit R G B in a big-endian word
 //   "n302"  10-bit R G B in a little-endian word
+//
+// Rows end with a whole pair of pixels in the 4:2:2 layouts, in "v210" with a whole group of six.
 struct ProResSourceFrame {
     const uint8_t* pixels; // the first byte of the top row
     int32_t rowBytes;      // from a row to the next one below; negative for bottom-up frames

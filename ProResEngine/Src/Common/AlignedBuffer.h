@@ -5,6 +5,7 @@
 #include <memory>
 #include <new>
 #include <type_traits>
+#include <utility>
 
 // Memory that grows and never shrinks, aligned for vector code. Growing drops the contents.
 template<typename T>
@@ -13,6 +14,10 @@ class AlignedBuffer {
 
 public:
     static constexpr size_t kAlignment = 64;
+
+    AlignedBuffer() = default;
+    AlignedBuffer(AlignedBuffer&& other) noexcept
+        : mData(std::move(other.mData)), mCapacity(std::exchange(other.mCapacity, 0)) {}
 
     void Reserve(size_t count) {
         if (count <= mCapacity)

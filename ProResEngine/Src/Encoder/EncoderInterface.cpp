@@ -4,8 +4,8 @@
 #include "Syntax/PixelFormats.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <limits>
-#include <memory>
 #include <new>
 
 using namespace ProResCodec;
@@ -46,22 +46,11 @@ int64_t RequiredCapacity(uint32_t codec, bool hasAlpha, uint32_t width, uint32_t
     return GetTargetFrameBytes(codec, pixelCount, 0) + alphaBytes;
 }
 
-// The least distance between two rows; 0 for unknown layouts.
-int64_t MinRowBytes(uint32_t pixelFormat, uint32_t width) {
-    if (pixelFormat == ProResPixelFormat::kV210)
-        return (int64_t{width} + 5) / 6 * 16;
-    const ProResPixelFormat::Description* layout = ProResPixelFormat::Find(pixelFormat);
-    if (!layout)
-        return 0;
-    const int64_t pixels = layout->is422 ? (int64_t{width} + 1) / 2 * 2 : width;
-    return pixels * layout->bytesPerPixel;
-}
-
 bool IsReadable(const ProResSourceFrame& source, uint32_t interlaceMode) {
     const uint32_t fieldCount = interlaceMode == 0 ? 1 : 2;
     const int64_t rowBytes = std::abs(int64_t{source.rowBytes});
     return source.pixels && source.width > 0 && source.height >= fieldCount &&
-           rowBytes >= MinRowBytes(source.pixelFormat, source.width) &&
+           rowBytes >= ProResPixelFormat::MinRowBytes(source.pixelFormat, source.width) &&
            rowBytes * fieldCount <= kMaxBytes;
 }
 

@@ -80,9 +80,6 @@ int32_t ProResEncoderEngine::EncodeFrame(const ProResFrameParams& params,
                                       .sourcePixelFormat = source.pixelFormat,
                                       .alphaType = picture.alpha.alphaType};
     size_t position = kFrameStartBytes + header.headerSize;
-    if (position > output.size())
-        return ProResEncoder::kBadArgument;
-
     const int64_t overhead = int64_t(position + kMinPadding);
     const uint32_t pictureCount = params.interlaceMode == 0 ? 1 : 2;
     const ProResPictureParams pictureParams = {pictureCount == 2, params.initialQuantiser,

@@ -28,7 +28,8 @@ public:
     // Throws std::bad_alloc when the worker threads can't be started.
     ProResEncoderEngine(int32_t threadCount, WorkerPool::StartHook threadStartHook);
 
-    // Answers a code of ProResEncoder::Result. Throws std::bad_alloc.
+    // `output` holds frameBytes at least. Answers a code of ProResEncoder::Result. Throws
+    // std::bad_alloc.
     int32_t EncodeFrame(const ProResFrameParams& params, const ProResSourceFrame& source,
                         std::span<uint8_t> output, int32_t& written, bool& alphaOpaque);
 

@@ -1,7 +1,7 @@
 #include "Encoder/LevelCoder.h"
 
+#include "Common/InstructionSet.h"
 #include "Encoder/CodeTables.h"
-#include "Encoder/InstructionSet.h"
 
 #include <algorithm>
 #include <bit>

@@ -69,7 +69,6 @@ void ProResPictureEncoder::SetLayout(const Layout& layout) {
         for (uint32_t mbX = 0; mbX < layout.mbWidth; ++slice) {
             const uint32_t width = std::min(maxSliceWidth, std::bit_floor(layout.mbWidth - mbX));
             slice->mbX = mbX;
-            slice->mbY = mbY;
             slice->log2Width = uint32_t(std::countr_zero(width));
             slice->log2ChromaWidth = slice->log2Width + (layout.chromaFormat == kChroma444);
             slice->blocksPerMacroblock = blocksPerMacroblock;

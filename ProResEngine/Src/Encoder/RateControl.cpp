@@ -239,7 +239,7 @@ bool AllocateBudgets(Slices slices, int64_t target, int64_t limit, int64_t thres
 
 } // namespace
 
-bool ProResRateControl::FitPicture(Slices slices, const PictureBudget& budget,
+void ProResRateControl::FitPicture(Slices slices, const PictureBudget& budget,
                                    const std::function<void()>& runPass) {
     // A slice takes 8 bytes for its index entry and header, the picture 8 for its own header.
     const int64_t overhead = 8 * int64_t(slices.size()) + 8;
@@ -254,7 +254,7 @@ bool ProResRateControl::FitPicture(Slices slices, const PictureBudget& budget,
     if (TotalPayload(slices) <= limit) {
         if (!slices.front().writeBits)
             write();
-        return true;
+        return;
     }
 
     const SearchResult search =
@@ -267,5 +267,4 @@ bool ProResRateControl::FitPicture(Slices slices, const PictureBudget& budget,
 
     if (TotalPayload(slices) > limit && AllocateBudgets(slices, target, limit, search.threshold))
         runPass();
-    return TotalPayload(slices) <= limit;
 }

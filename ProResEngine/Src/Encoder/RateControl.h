@@ -28,11 +28,12 @@ struct PictureBudget {
 
 // Called when the first pass has run over all slices (mode 0, the initial quantiser). `runPass` has
 // to run CodeSliceWithRateControl on every slice and to return when all are done; it may throw.
-// Afterwards every slice's codedData is written. Answers whether the picture is within maxBytes.
+// Afterwards every slice's codedData is written. The picture keeps maxBytes unless headers and
+// DC codes alone take more.
 //
 // The first pass may measure or write (writeBits, the same for all slices). Writing costs more, but
 // a picture that fits then needs no second pass; the bytes are the same.
-bool FitPicture(std::span<ProResSliceRecord> slices, const PictureBudget& budget,
+void FitPicture(std::span<ProResSliceRecord> slices, const PictureBudget& budget,
                 const std::function<void()>& runPass);
 
 } // namespace ProResRateControl

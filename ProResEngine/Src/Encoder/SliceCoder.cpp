@@ -11,7 +11,8 @@ using namespace ProResCodec;
 
 namespace {
 
-// No level costs more than 34 bits with its run, so this holds any slice.
+// No coefficient takes more than 34 bits, and a run less than the zeros it stands for would: this
+// holds any slice.
 constexpr size_t kMaxSliceBytes = kMaxSliceCoefficients * 34 / 8 + 64;
 
 int32_t SignedLevel(int16_t level) {

@@ -29,11 +29,9 @@ void CodeSliceAlpha(const ProResAlphaCoder& coder, const ProResSourceFrame& rows
                     ProResSliceRecord& slice) {
     const uint32_t sliceColumns = kMacroblockSize << slice.log2Width;
     const uint32_t columns = std::min(sliceColumns, rows.width - slice.mbX * kMacroblockSize);
-    bool opaque = true;
     slice.alphaBytes = coder.encode({MacroblockColumn(rows, slice.mbX), rows.rowBytes, columns,
                                      sliceColumns - columns, rows.height},
-                                    slice.alphaData, slice.alphaCapacity, opaque);
-    slice.alphaOpaque = opaque;
+                                    slice.alphaData, slice.alphaCapacity, slice.alphaOpaque);
 }
 
 void FetchAndTransformSlice(const ProResEncoder::ProResSourceFetch& fetch,

@@ -24,8 +24,7 @@ struct ProResPlaneSizes {
 
 struct ProResSliceRecord {
     // Set with the picture's layout.
-    uint32_t mbX = 0;
-    uint32_t mbY = 0;
+    uint32_t mbX = 0;             // its first macroblock column
     uint32_t log2Width = 0;       // in macroblocks
     uint32_t log2ChromaWidth = 0; // a chroma plane has 2 << log2ChromaWidth blocks
     uint32_t blocksPerMacroblock = 8;
@@ -36,7 +35,7 @@ struct ProResSliceRecord {
     uint8_t* alphaData = nullptr;
     uint32_t alphaCapacity = 0;
     uint32_t alphaBytes = 0;
-    uint32_t alphaOpaque = 1;
+    bool alphaOpaque = true;
 
     AlignedBuffer<uint8_t> codedData; // slice header, then Y', Cb and Cr data
     uint32_t codedBytes = 0;

@@ -305,7 +305,7 @@ void FilterChromaFloat(const uint8_t* src, int32_t srcRowBytes, uint8_t* dst, in
 
 void UnpackV210Rows(const uint8_t* src, int32_t srcRowBytes, uint8_t* dst, int32_t dstRowBytes,
                     int32_t width, int32_t rows, uint32_t) {
-    if (std::abs(int64_t(srcRowBytes)) < (int64_t(width) + 5) / 6 * 16)
+    if (std::abs(int64_t(srcRowBytes)) < MinRowBytes(kV210, uint32_t(width)))
         return;
     ForEachRow(src, srcRowBytes, dst, dstRowBytes, rows,
                [&](const uint8_t* from, uint8_t* to) { UnpackV210Row(from, to, width); });

@@ -64,4 +64,16 @@ constexpr bool Is422(uint32_t format) {
     return description && description->is422;
 }
 
+// What a row takes at least; 0 for an unknown layout. The 4:2:2 layouts end with a whole pair of
+// pixels, "v210" with a whole group of six.
+constexpr int64_t MinRowBytes(uint32_t format, uint32_t width) {
+    if (format == kV210)
+        return (int64_t{width} + 5) / 6 * 16;
+    const Description* description = Find(format);
+    if (!description)
+        return 0;
+    const int64_t pixels = description->is422 ? (int64_t{width} + 1) / 2 * 2 : width;
+    return pixels * description->bytesPerPixel;
+}
+
 } // namespace ProResPixelFormat
