@@ -197,24 +197,43 @@ TEST(SharedExecutorsThreadsTest, ATaskMayWaitForOthersThatItPosted) {
     constexpr int kCallers = 100; // more than the executor's usual threads
     std::atomic<int> sum{0};
     for (int i = 0; i < kCallers; ++i)
-        CallAsyncImpl(
-            executor,
-            [&] {
-                Future<int> parts[2];
-                for (int part = 0; part < 2; ++part) {
-                    Promise<int> promise;
-                    parts[part] = promise.GetFuture();
-                    CallAsyncImpl(
-                        executor,
-                        [part, done = std::move(promise)]() mutable { done.SetValue(part); }, 0);
-                }
-                for (const Future<int>& part : parts)
-                    if (WaitForUntypedUntil(part, steady_clock::now() + 60s, true))
-                        sum += part.Get();
-            },
-            0);
+        executor->CallAsync([&] {
+            Future<int> parts[2];
+            for (int part = 0; part < 2; ++part) {
+                Promise<int> promise;
+                parts[part] = promise.GetFuture();
+                executor->CallAsync(
+                    [part, done = std::move(promise)]() mutable { done.SetValue(part); });
+            }
+            for (const Future<int>& part : parts)
+                if (WaitForUntypedUntil(part, steady_clock::now() + 60s, true))
+                    sum += part.Get();
+        });
     executor->Flush();
     EXPECT_EQ(sum, kCallers);
+}
+
+TEST(SharedExecutorsThreadsTest, ATaskThatPostsManyGetsNoMoreThreadsThanAllowed) {
+    constexpr int kAllowed = 64;
+    const AsyncExecutorPtr executor = CreateIOBoundExecutor();
+    const auto limit = steady_clock::now() + 60s;
+    std::atomic<int> running{0};
+    int most = 0;
+    Gate release(true);
+    executor->CallAsync([&] {
+        for (int i = 0; i < 4 * kAllowed; ++i)
+            executor->CallAsync([&] {
+                ++running;
+                release.PassThroughUntil(limit);
+            });
+        while (running < kAllowed && steady_clock::now() < limit)
+            std::this_thread::sleep_for(1ms);
+        std::this_thread::sleep_for(20ms);
+        most = running;
+        release.Open();
+    });
+    executor->Flush();
+    EXPECT_EQ(most, kAllowed);
 }
 
 // As when a frame's completion drops another clip's decoder while every thread is taken.
@@ -240,7 +259,7 @@ TEST(SharedExecutorsThreadsTest, IdleExecutorsHaveNoThreads) {
     std::vector<AsyncExecutorPtr> executors;
     for (int i = 0; i < 200; ++i)
         executors.push_back(i % 2 ? CreateSerial() : CreateIOBoundExecutor());
-    EXPECT_EQ(CountThreads(), before);
+    EXPECT_LE(CountThreads(), before); // those of other tests may leave meanwhile
     for (const AsyncExecutorPtr& executor : executors) {
         executor->CallAsync([] {});
         executor->Flush();
@@ -261,6 +280,12 @@ TEST(PromiseThreadsTest, ATaskThatNeverRanBreaksItsPromise) {
     EXPECT_TRUE(WaitForUntypedUntil(future, steady_clock::now() + 60s, true));
     EXPECT_THROW(future.Get(), BrokenPromiseException);
     EXPECT_THROW(Future<int>().Get(), FutureIsCancelledException);
+
+    Promise<int> replaced;
+    const Future<int> forgotten = replaced.GetFuture();
+    Promise<int> other;
+    replaced = std::move(other);
+    EXPECT_THROW(forgotten.Get(), BrokenPromiseException);
 
     Promise<int> failing;
     failing.SetException(std::make_exception_ptr(std::out_of_range("slice")));

@@ -54,6 +54,8 @@ TEST_F(HostFilesTest, SafeSaveReplacesTheDestinationOnlyOnCommit) {
     EXPECT_EQ(Read(movie), "old");
     save.Commit();
     EXPECT_EQ(Read(movie), "new");
+    EXPECT_THROW(save.Commit(), fs::filesystem_error); // there is nothing new
+    EXPECT_EQ(Read(movie), "new");
     EXPECT_EQ(CountFiles(), 1u);
 
     const fs::path ordinary = folder / "ordinary";

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <fstream>
 #include <limits>
 #include <thread>
 #include <vector>
@@ -44,6 +45,32 @@ TEST(HostMemoryTest, LivingBuffersNeverShareABlock) {
         });
     threads.clear();
     EXPECT_EQ(damaged, 0);
+}
+
+TEST(HostMemoryTest, KeepsTheLatestFreedBlocksWithinABound) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "nothing is kept under AddressSanitizer";
+#endif
+    constexpr size_t kMiB = 1 << 20;
+    const auto measureAddressSpace = [] {
+        size_t pages = 0;
+        std::ifstream("/proc/self/statm") >> pages;
+        return pages * 4096;
+    };
+    const size_t before = measureAddressSpace();
+    {
+        std::vector<std::shared_ptr<RecycledMemory>> pictures;
+        for (int i = 0; i < 8; ++i)
+            pictures.push_back(RecycledMemory::Create(40 * kMiB));
+    }
+    EXPECT_LE(measureAddressSpace(), before + 260 * kMiB);
+
+    // Pictures of a new size are recycled too: a block from the system would be clear.
+    auto picture = RecycledMemory::Create(48 * kMiB);
+    picture->Data()[0] = std::byte(7);
+    picture.reset();
+    picture = RecycledMemory::Create(48 * kMiB);
+    EXPECT_EQ(picture->Data()[0], std::byte(7));
 }
 
 TEST(HostMemoryTest, AWindowKeepsItsOwnerAliveAndTravelsAsAContext) {

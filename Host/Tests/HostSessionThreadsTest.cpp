@@ -58,7 +58,6 @@ TEST(HostSessionThreadsTest, EndsEverythingInOrderAndLeavesNoThread) {
                 libraryEnded.Open();
             };
             Session::HostSession session({.terminateLibrary = endLibrary, .debugEntries = {}});
-            EXPECT_TRUE(threads::CurrentThreadIsMainThread());
 
             const threads::AsyncExecutorPtr living = threads::CreateIOBoundExecutor();
             const auto last = threads::CreateSubExecutor(threads::GetCPUBoundExecutor(), 1);
@@ -66,13 +65,10 @@ TEST(HostSessionThreadsTest, EndsEverythingInOrderAndLeavesNoThread) {
                 hooksRan.PassThroughUntil(limit());
                 events.Add("other executor");
             });
-            threads::CallAsyncImpl(
-                threads::CreatePreTerminationExecutor(),
-                [&] {
-                    libraryEnded.PassThroughUntil(limit());
-                    events.Add("before termination");
-                },
-                0);
+            threads::CreatePreTerminationExecutor()->CallAsync([&] {
+                libraryEnded.PassThroughUntil(limit());
+                events.Add("before termination");
+            });
             threads::Gate started(true);
             config::CreateHeavyInitTask("Start-up", [&] {
                 started.Open();

@@ -4,10 +4,6 @@
 
 namespace Plexar {
 
-namespace {
-constexpr int kPixelsAtOnce = 768; // whole groups of every layout
-}
-
 int32_t ConvertRows(const PlanesOfRows& from, const EngineFormat& fromFormat, void* to,
                     int32_t toRowBytes, const EngineFormat& toFormat, int32_t width, int32_t height,
                     bool fourthSample) {
@@ -19,10 +15,10 @@ int32_t ConvertRows(const PlanesOfRows& from, const EngineFormat& fromFormat, vo
         if (source.groupBytes[plane] && (!from.planes[plane] || from.rowBytes[plane] == 0))
             return kPlexar_Failed;
 
-    alignas(16) float pixels[4 * kPixelsAtOnce];
+    alignas(16) float pixels[4 * kStrip];
     for (ptrdiff_t y = 0; y < height; ++y)
-        for (int x = 0; x < width; x += kPixelsAtOnce) {
-            const int count = std::min(kPixelsAtOnce, width - x);
+        for (int x = 0; x < width; x += kStrip) {
+            const int count = std::min(kStrip, width - x);
             ConstRow row{};
             for (int plane = 0; plane < 3; ++plane)
                 if (source.groupBytes[plane])

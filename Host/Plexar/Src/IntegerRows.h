@@ -9,7 +9,7 @@
 namespace Plexar {
 
 // From one plane of a row to the next: a strip of words and the rest of its last block.
-inline constexpr int kPlaneBytes = 2 * (768 + 32);
+inline constexpr int kPlaneBytes = 2 * (kStrip + 32);
 
 struct IntegerLayout {
     using Read = void(const ConstRow& from, int width, uint8_t* to);

@@ -1,5 +1,4 @@
-// Converts a part of a picture into a part of another, in strips of a row, so that the common form
-// stays in the processor's nearest cache.
+// Converts a part of a picture into a part of another.
 #pragma once
 
 #include "Picture.h"
@@ -19,8 +18,6 @@ struct Part {
 //     ReadSource, ReadTarget    rows of either picture, already in the target's colours
 //     Copy                      a part of a row into another: skipped pixels, width, place
 //     Write, WriteChroma
-inline constexpr int kStrip = 768; // whole groups of every layout
-
 template<typename Path>
 class RectConversion {
 public:

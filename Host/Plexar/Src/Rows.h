@@ -17,7 +17,9 @@ struct alignas(16) Levels {
     std::array<float, 4> high;
 };
 
-enum class Chroma420 { No, Yes };
+// Rows are converted in strips of this many pixels, whole groups of every layout, so that the
+// common form stays in the processor's nearest cache.
+inline constexpr int kStrip = 768;
 
 // Where a row starts in each plane: Y, UV or Y, U, V.
 using ConstRow = std::array<const uint8_t*, 3>;

@@ -1,10 +1,11 @@
 #include "quoncore/allocator.h"
 
+#include <algorithm>
 #include <bit>
 #include <limits>
-#include <map>
 #include <mutex>
 #include <new>
+#include <vector>
 
 namespace quoncore::allocator {
 
@@ -15,15 +16,13 @@ constexpr std::align_val_t kBlockAlignment{RecycledMemory::kAlignment};
 // Smaller blocks are cheap to allocate anew.
 constexpr size_t kSmallestKept = 64 * 1024;
 
-// Under AddressSanitizer nothing is kept, so that it sees the use of freed blocks.
-#if defined(__SANITIZE_ADDRESS__)
-constexpr size_t kMostKept = 0;
-#elif defined(__has_feature)
-#if __has_feature(address_sanitizer)
-constexpr size_t kMostKept = 0;
-#else
-constexpr size_t kMostKept = 256 * 1024 * 1024;
+#ifndef __has_feature // only clang has it
+#define __has_feature(feature) 0
 #endif
+
+// Under AddressSanitizer nothing is kept, so that it sees the use of freed blocks.
+#if defined(__SANITIZE_ADDRESS__) || __has_feature(address_sanitizer)
+constexpr size_t kMostKept = 0;
 #else
 constexpr size_t kMostKept = 256 * 1024 * 1024;
 #endif
@@ -31,7 +30,7 @@ constexpr size_t kMostKept = 256 * 1024 * 1024;
 // Four sizes between two powers of two: at most a quarter is wasted, and pictures of about the same
 // size share their blocks. A block that won't be kept has no slack that could hide an overrun.
 size_t CapacityFor(size_t size) {
-    if (kMostKept == 0 || size < kSmallestKept)
+    if (size < kSmallestKept || size > kMostKept)
         return size;
     const size_t step = std::bit_floor(size) / 4;
     return (size + step - 1) / step * step;
@@ -47,40 +46,63 @@ public:
 
     void* Take(size_t capacity) {
         const std::scoped_lock lock(mMutex);
-        const auto found = mBlocks.find(capacity);
-        if (found == mBlocks.end())
-            return nullptr;
-        void* const block = found->second;
-        mBlocks.erase(found);
-        mKept -= capacity;
-        return block;
+        return Remove(std::ranges::find(mBlocks, capacity, &Block::capacity));
+    }
+    void* TakeOldest() {
+        const std::scoped_lock lock(mMutex);
+        return Remove(mBlocks.begin());
     }
 
-    bool Keep(void* block, size_t capacity) {
+    // False when others have to go first.
+    bool Keep(void* address, size_t capacity) {
         const std::scoped_lock lock(mMutex);
-        if (capacity < kSmallestKept || capacity > kMostKept - mKept)
+        if (capacity > kMostKept - mKept)
             return false;
-        mBlocks.emplace(capacity, block);
+        mBlocks.push_back({address, capacity});
         mKept += capacity;
         return true;
     }
 
-    void Clear() {
-        const std::scoped_lock lock(mMutex);
-        for (const auto& [capacity, block] : mBlocks)
-            ::operator delete(block, kBlockAlignment);
-        mBlocks.clear();
-        mKept = 0;
+private:
+    struct Block {
+        void* address;
+        size_t capacity;
+    };
+    using Blocks = std::vector<Block>;
+
+    // Room for all there can be: memory is often released because none is left.
+    FreeBlocks() { mBlocks.reserve(kMostKept / kSmallestKept); }
+
+    void* Remove(Blocks::iterator block) {
+        if (block == mBlocks.end())
+            return nullptr;
+        void* const address = block->address;
+        mKept -= block->capacity;
+        mBlocks.erase(block);
+        return address;
     }
 
-private:
     std::mutex mMutex;
-    std::multimap<size_t, void*> mBlocks;
+    Blocks mBlocks; // the oldest first
     size_t mKept = 0;
 };
 
 void* NewBlock(size_t capacity) {
     return ::operator new(capacity, kBlockAlignment, std::nothrow);
+}
+
+void DeleteBlock(void* block) {
+    ::operator delete(block, kBlockAlignment);
+}
+
+// The oldest blocks make room, so that pictures of a new size are recycled too.
+void Recycle(void* block, size_t capacity) {
+    if (capacity < kSmallestKept || capacity > kMostKept) {
+        DeleteBlock(block);
+        return;
+    }
+    while (!FreeBlocks::Instance().Keep(block, capacity))
+        DeleteBlock(FreeBlocks::Instance().TakeOldest());
 }
 
 } // namespace
@@ -106,7 +128,8 @@ bool RecycledMemory::Allocate(size_t size) {
     if (!block)
         block = NewBlock(capacity);
     if (!block) {
-        FreeBlocks::Instance().Clear();
+        while (void* const oldest = FreeBlocks::Instance().TakeOldest())
+            DeleteBlock(oldest);
         block = NewBlock(capacity);
     }
     if (!block)
@@ -126,8 +149,8 @@ void RecycledMemory::AttachToExternalBuffer(void* data, size_t size,
 }
 
 void RecycledMemory::Release() {
-    if (mCapacity > 0 && !FreeBlocks::Instance().Keep(mData, mCapacity))
-        ::operator delete(mData, kBlockAlignment);
+    if (mCapacity > 0)
+        Recycle(mData, mCapacity);
     mData = nullptr;
     mSize = 0;
     mCapacity = 0;

@@ -1,5 +1,5 @@
 #include "quoncore/debug.h"
-#include "Sink.h"
+#include "sink.h"
 
 #include <fstream>
 #include <iostream>

@@ -28,8 +28,8 @@ private:
             mWork.notify_one();
             return true;
         }
-        const bool posterMayWait = mKind == Tasks::MayWaitForEachOther && IsRunningOnThisThread();
-        if (mThreads < mMostThreads || posterMayWait) {
+        const uint32_t waiting = mKind == Tasks::MayWaitForEachOther ? mPosters : 0;
+        if (mThreads < mMostThreads + waiting) {
             const auto self = std::static_pointer_cast<ThreadPool>(shared_from_this());
             if (HostThreads::Instance().Start([self] { self->Work(); })) {
                 ++mThreads;
@@ -175,10 +175,6 @@ AsyncExecutorPtr CreatePreTerminationExecutor() {
                                            CreateForPreTermination);
 }
 
-bool CallAsyncImpl(const AsyncExecutorPtr& executor, OneTimeFunction task, uint32_t) {
-    return executor && executor->CallAsync(std::move(task));
-}
-
 void FinishPreTerminationExecutor() {
     const AsyncExecutorPtr executor = CreatePreTerminationExecutor();
     executor->Terminate();
@@ -186,7 +182,6 @@ void FinishPreTerminationExecutor() {
 }
 
 void OpenExecutors() {
-    SetMainThread();
     HostThreads::Instance().Open();
     SharedExecutors& shared = SharedExecutors::Instance();
     const std::scoped_lock lock(shared.mutex);

@@ -75,7 +75,7 @@ File SafeSave::GetTempFile() {
 }
 
 void SafeSave::Commit() {
-    fs::rename(GetTempFile().FullPath(), mDestination);
+    fs::rename(mTempFile, mDestination);
     mTempFile.clear();
 }
 

@@ -85,8 +85,8 @@ private:
 
     void RunOne() {
         std::unique_lock lock(mMutex);
-        if (mWaiting.empty())
-            return;
+        if (mStage == Stage::Held || mWaiting.empty())
+            return; // Release starts one for each again
         {
             Task task = std::move(mWaiting.front());
             mWaiting.pop_front();

@@ -36,6 +36,4 @@ private:
     bool mIsClosed = false;
 };
 
-void SetMainThread(); // the calling one
-
 } // namespace quoncore::threads

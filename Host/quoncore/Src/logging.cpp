@@ -1,7 +1,7 @@
 #include "quoncore/logging.h"
 
 #include "quoncore/threads.h"
-#include "Sink.h"
+#include "sink.h"
 
 #include <execinfo.h>
 

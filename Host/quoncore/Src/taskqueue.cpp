@@ -14,6 +14,7 @@ struct TaskQueue::Running {
     TaskQueue* queue;
     Running* outer;
     bool isSuspended = false;
+    bool hasPosted = false;
 };
 
 thread_local TaskQueue::Running* TaskQueue::innermost = nullptr;
@@ -24,6 +25,10 @@ bool TaskQueue::Add(OneTimeFunction task) {
     const std::scoped_lock lock(mMutex);
     if (mStopping)
         return false;
+    if (Running* const poster = FindTaskOfThisThread(); poster && !poster->hasPosted) {
+        poster->hasPosted = true;
+        ++mPosters;
+    }
     mTasks.push_back(std::move(task));
     if (!ProvideThread()) {
         task = std::move(mTasks.back()); // destroyed after the lock is gone
@@ -52,25 +57,28 @@ bool TaskQueue::RunNext(std::unique_lock<std::mutex>& lock) {
     mTasks.pop_front();
     ++mRunning;
     lock.unlock();
+    bool hasPosted = false;
     {
-        const Running running(this);
+        Running running(this);
         try {
             task();
         } catch (...) {
             logging::LogCurrentException("AsyncExecutor");
         }
+        hasPosted = running.hasPosted;
     }
     lock.lock();
     --mRunning;
+    mPosters -= hasPosted;
     mProgress.notify_all();
     return true;
 }
 
-bool TaskQueue::IsRunningOnThisThread() const {
-    for (const Running* task = innermost; task; task = task->outer)
-        if (task->queue == this)
-            return true;
-    return false;
+TaskQueue::Running* TaskQueue::FindTaskOfThisThread() const {
+    Running* task = innermost;
+    while (task && task->queue != this)
+        task = task->outer;
+    return task;
 }
 
 uint32_t TaskQueue::SuspendTasksOfThisThread() {
@@ -98,7 +106,7 @@ void TaskQueue::ResumeTasksOfThisThread(uint32_t count) {
 // other thread.
 void TaskQueue::Flush() {
     std::unique_lock lock(mMutex);
-    const bool isInside = IsRunningOnThisThread();
+    const bool isInside = FindTaskOfThisThread() != nullptr;
     const uint32_t suspended = SuspendTasksOfThisThread();
     mProgress.notify_all();
     for (;;) {

@@ -29,19 +29,20 @@ protected:
     virtual bool ProvideThread() = 0;
     // Runs the first task, unlocked meanwhile; false when there is none or enough are running.
     bool RunNext(std::unique_lock<std::mutex>& lock);
-    bool IsRunningOnThisThread() const;
 
     const uint32_t mConcurrency;
     mutable std::mutex mMutex;
-    std::condition_variable
-        mWork; // for threads without a task: there is one, or there will be none
+    // For threads without a task: there is one, or there will be none.
+    std::condition_variable mWork;
     std::deque<OneTimeFunction> mTasks;
+    uint32_t mPosters = 0; // tasks under way that have added others, and may wait for them
     bool mStopping = false;
 
 private:
     struct Running;
     static thread_local Running* innermost;
 
+    Running* FindTaskOfThisThread() const;
     uint32_t SuspendTasksOfThisThread();
     void ResumeTasksOfThisThread(uint32_t count);
 

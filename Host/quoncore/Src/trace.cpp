@@ -1,5 +1,5 @@
 #include "quoncore/debug.h"
-#include "Sink.h"
+#include "sink.h"
 
 #include <iostream>
 #include <map>
@@ -24,12 +24,10 @@ struct TraceState {
 
 } // namespace
 
-bool TraceEnabled(std::string_view category, int level, bool includeDefault) {
+bool TraceEnabled(std::string_view category, int level, bool) {
     TraceState& state = TraceState::Instance();
     const std::scoped_lock lock(state.mutex);
-    auto found = state.levels.find(category);
-    if (found == state.levels.end() && includeDefault)
-        found = state.levels.find("");
+    const auto found = state.levels.find(category);
     return found != state.levels.end() && level <= found->second;
 }
 

@@ -116,7 +116,7 @@ public:
     Promise() : mState(std::make_shared<detail::State<T>>()) {}
     Promise(Promise&&) noexcept = default;
     Promise& operator=(Promise&& other) noexcept {
-        std::swap(mState, other.mState);
+        Promise(std::move(other)).mState.swap(mState); // the old state breaks at once
         return *this;
     }
     ~Promise() {

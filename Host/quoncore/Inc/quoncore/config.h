@@ -64,8 +64,8 @@ struct InitializerInfo {
 // RunTerminationHooks it starts afresh.
 QUON_API void RunInitializers();
 QUON_API void RunTerminationHooks();
-QUON_API std::vector<InitializerInfo>
-ListInitializers(); // in the order they ran, then pending ones
+// In the order they ran, then pending ones.
+QUON_API std::vector<InitializerInfo> ListInitializers();
 
 // Exactly one of the two is called: at once, on the calling thread, when the initialiser has
 // completed.

@@ -16,9 +16,8 @@ namespace detail {
 extern QUON_API std::atomic<uint32_t> traceChangeCount; // starts at 1
 }
 
-// A category is on up to its level; everything is off until the host sets one. The level of the
-// empty category is the default of those without one.
-QUON_API bool TraceEnabled(std::string_view category, int level, bool includeDefault);
+// A category is on up to its level; everything is off until the host sets one. The flag is true.
+QUON_API bool TraceEnabled(std::string_view category, int level, bool);
 // Moves with every change of a level.
 inline uint32_t TraceChangeCount() {
     return detail::traceChangeCount.load(std::memory_order_acquire);

@@ -44,7 +44,8 @@ public:
 
     // Creates the file, empty, on the first call; the same one on every call.
     File GetTempFile();
-    // Moves the file over the destination in one step; throws std::filesystem::filesystem_error.
+    // Moves the file over the destination in one step. Throws std::filesystem::filesystem_error,
+    // also when there is no file to move.
     void Commit();
 
 private:

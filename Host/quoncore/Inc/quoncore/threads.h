@@ -92,25 +92,23 @@ QUON_API std::shared_ptr<AsyncThreadedSubExecutor> CreateSubExecutor(AsyncExecut
                                                                      uint32_t concurrency);
 
 // New executors. Threads start with the first task and end when idle.
-QUON_API AsyncExecutorPtr CreateIOBoundExecutor();  // grows while tasks block, up to 64 threads
-QUON_API AsyncExecutorPtr CreateCPUBoundExecutor(); // at most one thread a processor
+// CPU-bound: at most one thread a processor. IO-bound: grows while tasks block, up to 64; a task
+// that has posted others there doesn't count, so that it may wait for them.
+QUON_API AsyncExecutorPtr CreateIOBoundExecutor();
+QUON_API AsyncExecutorPtr CreateCPUBoundExecutor();
 
-// The process-wide ones. A task of the IO-bound one may wait for others that it has posted there:
-// they get threads of their own, beyond the limit if need be.
+// The process-wide ones.
 QUON_API AsyncExecutorPtr GetIOBoundExecutor();
 QUON_API AsyncExecutorPtr GetCPUBoundExecutor();
 
 // The process-wide executor that is drained before the termination hooks run.
 QUON_API AsyncExecutorPtr CreatePreTerminationExecutor();
 
-QUON_API bool CallAsyncImpl(const AsyncExecutorPtr& executor, OneTimeFunction task, uint32_t flags);
-
-QUON_API bool CurrentThreadIsMainThread(); // the thread that built the HostSession
-QUON_API uint64_t GetCurrentThreadID();
+QUON_API uint64_t GetCurrentThreadID(); // the system's
 
 // For the host's session. Executors also work before the first one; from the end of a session to
 // the start of the next they refuse every task.
-QUON_API void OpenExecutors(); // the calling thread becomes the main thread
+QUON_API void OpenExecutors();
 QUON_API void FinishPreTerminationExecutor();
 QUON_API void CloseExecutors(); // every accepted task has run and no thread is left when it returns
 
