@@ -140,6 +140,8 @@ TEST_F(AnimationCodec, DamagedFramesAreFailuresAndStayInTheirRows) {
     } const cases[] = {
         {"size below 8", {0x40, 0, 0, 7, 0, 0, 0, 0}},
         {"cut before the lines", {0, 0, 0, 8, 0, 0}},
+        {"range without lines", {0, 0, 0, 15, 0, 8, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+        {"end before the first line", {0, 0, 0, 8, 0, 0, 0, 0}},
         {"range below the picture", {0, 0, 0, 14, 0, 8, 0, 8, 0, 0, 0, 2, 0, 0, 1, 0xFF, 1, 0xFF}},
         {"negative skip", {0, 0, 0, 8, 0, 0, 0x80, 0xFF}},
         {"cut literal", {0, 0, 0, 12, 0, 0, 1, 2, 9, 9, 9, 9, 9}},
@@ -156,10 +158,10 @@ TEST_F(AnimationCodec, DamagedFramesAreFailuresAndStayInTheirRows) {
         EXPECT_EQ(pixels.Row(1)[0], 0x11);
     }
     const HostPixels small(kPixelFormat_argb, kWidth, kHeight - 1);
-    EXPECT_EQ(Decode(cases[4].frame, small), CodecErrorType::InvalidArgument);
+    EXPECT_EQ(Decode(cases[6].frame, small), CodecErrorType::InvalidArgument);
     EXPECT_EQ(Decode({}, small), CodecErrorType::InvalidArgument);
     EXPECT_EQ(Begin(16, false), CodecErrorType::None);
-    EXPECT_EQ(Decode(cases[4].frame, HostPixels(kPixelFormat_argb, kWidth, kHeight)),
+    EXPECT_EQ(Decode(cases[6].frame, HostPixels(kPixelFormat_argb, kWidth, kHeight)),
               CodecErrorType::InvalidArgument);
 }
 

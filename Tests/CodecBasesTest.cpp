@@ -74,9 +74,12 @@ TEST(CodecBases, WhatACodecDoesNotImplementAnswersFailure) {
     EXPECT_EQ(decompressor->TraceIdentifier(), int64_t(5) << 40);
 }
 
-TEST(CodecBases, AsynchronousDecodeReportsOnceWhateverIsThrown) {
+TEST(CodecBases, WhatADecodeThrowsBecomesAnAnswerThatIsReportedOnce) {
     const auto decompressor = std::make_shared<ThrowingDecompressor>();
     KPixHand pixels = nullptr;
+    EXPECT_EQ(decompressor->DecompressPixelsWithSettings("", 1, 1, 1, {}, pixels, {}),
+              CodecErrorType::Exception);
+    pixels = nullptr;
     int calls = 0;
     const CodecErrorType answer = decompressor->DecompressPixelsAsync(
         [&](CodecErrorType result, KPixHand handle) {

@@ -86,6 +86,9 @@ TEST_F(HWVendors, AnEvaluatorCanVouchForADriver) {
     RegisterHWDriverEvaluator(CodecVendor::Intel, [&answer] { return answer; });
     RegisterHWDriverEvaluator(CodecVendor::Intel, [] { return false; }); // too late
     EXPECT_FALSE(IsIntelDriverAvailable());                              // no acceleration
+    Pelmora::ForceGPUAcceleration(true);
+    EXPECT_FALSE(IsIntelDriverAvailable()); // the GPU library knows no devices yet
+    Pelmora::ForceGPUAcceleration({});
 
     const auto other = AddDevice(DeviceVendor::AMD);
     EXPECT_TRUE(IsIntelDriverAvailable());

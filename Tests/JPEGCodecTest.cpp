@@ -1,5 +1,6 @@
 #include "CodecTest.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
@@ -74,10 +75,11 @@ TEST_F(JPEGCodec, ReadsWhatOtherProgramsWrite) {
                 // Back from video range and BT.601, where no colour was cut off.
                 const uint8_t* vuyx = yuv.Row(y) + 4 * x;
                 const double luma = (vuyx[2] - 16) * 255 / 219.0,
-                             cr = (vuyx[0] - 128) * 255 / 224.0;
-                const double red = luma + 1.402 * cr;
-                if (color[0] > 0 && color[0] < 255) {
+                             cr = (vuyx[0] - 128) * 255 / 224.0, cb = (vuyx[1] - 128) * 255 / 224.0;
+                const double red = luma + 1.402 * cr, blue = luma + 1.772 * cb;
+                if (std::min(color[0], color[2]) > 0 && std::max(color[0], color[2]) < 255) {
                     ASSERT_NEAR(red, color[0], 6) << x << ", " << y;
+                    ASSERT_NEAR(blue, color[2], 6) << x << ", " << y;
                 }
             }
     }

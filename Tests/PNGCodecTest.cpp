@@ -51,13 +51,16 @@ TEST_F(PNGCodec, ReadsWhatOtherProgramsWrite) {
             EXPECT_EQ(Rows(pixels, 4), Expected(image, "bgra"));
         }
 
-    const Bytes image = MakeImage("-pix_fmt rgba64be");
-    const HostPixels pixels(kPixelFormat_BgrA, kWidth, kHeight);
-    ASSERT_EQ(Decode(image, kPixelFormat_BgrA, pixels), CodecErrorType::None);
-    Bytes expected = Expected(image, "rgba64le");
-    for (size_t i = 0; i < expected.size(); i += 8)
-        std::swap_ranges(&expected[i], &expected[i + 2], &expected[i + 4]);
-    EXPECT_EQ(Rows(pixels, 8), expected);
+    for (const char* layout : {"rgb48be", "rgba64be", "gray16be", "ya16be"}) {
+        SCOPED_TRACE(layout);
+        const Bytes image = MakeImage(std::string("-pix_fmt ") + layout);
+        const HostPixels pixels(kPixelFormat_BgrA, kWidth, kHeight);
+        ASSERT_EQ(Decode(image, kPixelFormat_BgrA, pixels), CodecErrorType::None);
+        Bytes expected = Expected(image, "rgba64le");
+        for (size_t i = 0; i < expected.size(); i += 8)
+            std::swap_ranges(&expected[i], &expected[i + 2], &expected[i + 4]);
+        EXPECT_EQ(Rows(pixels, 8), expected);
+    }
 }
 
 TEST_F(PNGCodec, ConvertsAndClipsToTheRequest) {

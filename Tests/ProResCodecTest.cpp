@@ -83,20 +83,21 @@ void DrawFloats(const HostPixels& pixels) {
 struct Source {
     const char* name;
     PixelFormat format;
+    double opaque; // its alpha for 1; 0: too fine to matter, or none
     std::function<void(const HostPixels&)> draw;
 };
 
-const Source kArgb{"Argb", kPixelFormat_Argb, DrawArgb};
-const Source kUyvy{"uyv7", kPixelFormat_uyv7, [](const HostPixels& p) { Draw422(p, 1); }};
-const Source kYuyv{"yuy3", kPixelFormat_yuy3, [](const HostPixels& p) { Draw422(p, 0); }};
-const Source kVuya{"VUYA", kPixelFormat_VUYA, DrawVuya};
-const Source kFloat{"vUYa", kPixelFormat_vUYa, DrawFloats};
+const Source kArgb{"Argb", kPixelFormat_Argb, 32768, DrawArgb};
+const Source kUyvy{"uyv7", kPixelFormat_uyv7, 0, [](const HostPixels& p) { Draw422(p, 1); }};
+const Source kYuyv{"yuy3", kPixelFormat_yuy3, 0, [](const HostPixels& p) { Draw422(p, 0); }};
+const Source kVuya{"VUYA", kPixelFormat_VUYA, 255, DrawVuya};
+const Source kFloat{"vUYa", kPixelFormat_vUYa, 0, DrawFloats};
 
 // Of the worst plane, against the picture's own code values.
-double WorstPSNR(const AVFrame& frame, int bits, bool is422, bool hasAlpha) {
+double WorstPSNR(const AVFrame& frame, int bits, bool is422) {
     double worst = 200;
-    for (int plane = 0; plane < (hasAlpha ? 4 : 3); ++plane) {
-        const int step = is422 && (plane == 1 || plane == 2) ? 2 : 1;
+    for (int plane = 0; plane < 3; ++plane) {
+        const int step = is422 && plane > 0 ? 2 : 1;
         double sum = 0;
         for (int y = 0; y < kHeight; ++y)
             for (int x = 0; x < kWidth; x += step) {
@@ -109,6 +110,19 @@ double WorstPSNR(const AVFrame& frame, int bits, bool is422, bool hasAlpha) {
         worst = std::min(worst, 10 * std::log10(std::pow((1 << bits) - 1, 2) / mean));
     }
     return worst;
+}
+
+// Alpha is coded without loss: only the two depths differ.
+void ExpectAlpha(const AVFrame& frame, const Source& source) {
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x) {
+            double alpha = ColorAt(x, y)[3];
+            if (source.opaque > 0)
+                alpha = std::round(alpha * source.opaque) / source.opaque;
+            uint16_t sample;
+            std::memcpy(&sample, frame.data[3] + frame.linesize[3] * y + 2 * x, 2);
+            ASSERT_NEAR(sample, alpha * 4095, 1) << x << ", " << y;
+        }
 }
 
 class ProResCodec : public CodecTest {
@@ -165,7 +179,9 @@ TEST_F(ProResCodec, OtherProgramsReadEveryTypeFromEveryLayout) {
         EXPECT_EQ(frame->interlaced_frame, c.fields != FieldType::Progressive);
         EXPECT_EQ(frame->top_field_first, c.fields == FieldType::UpperFirst);
         EXPECT_EQ(frame->colorspace, AVCOL_SPC_BT709);
-        EXPECT_GE(WorstPSNR(*frame, is4444 ? 12 : 10, is422, hasAlpha), c.floor);
+        EXPECT_GE(WorstPSNR(*frame, is4444 ? 12 : 10, is422), c.floor);
+        if (hasAlpha)
+            ExpectAlpha(*frame, c.source);
 
         ProResHeaderInfo header;
         EXPECT_TRUE(header.AnalyzeFrame(bytes.data(), int32_t(bytes.size())));
@@ -232,6 +248,17 @@ TEST_F(ProResCodec, RefusesFramesItHasNoLayoutFor) {
         EXPECT_EQ(compressor->BeginCompression(kWidth, kHeight, false, 0, format, parameters),
                   CodecErrorType::None);
         EXPECT_TRUE(Compress(*compressor, HostPixels(format, kWidth, kHeight)).empty()) << format;
+    }
+}
+
+TEST_F(ProResCodec, RefusesSizesThatNoFrameCanHave) {
+    const auto compressor = MakeCompressor(CodecType::ProRes4444);
+    const CodecParameters parameters = MakeProResCompressorParams(FieldType::Progressive, 1, 1, 1);
+    const HostPixels pixels(kPixelFormat_Argb, 8, 8);
+    for (const auto& [width, height] :
+         {std::pair{0, 8}, {8, 0}, {65536, 1}, {1, 65536}, {-8, -8}}) {
+        compressor->BeginCompression(width, height, false, 0, kPixelFormat_Argb, parameters);
+        EXPECT_TRUE(Compress(*compressor, pixels).empty()) << width << " x " << height;
     }
 }
 

@@ -27,5 +27,5 @@ struct RunResult {
     std::optional<Picture> firstPicture;
 };
 
-// Carries the film through the codec. Throws with the reason when a frame is lost.
-RunResult Run(const Offer& offer, const std::vector<Picture>& film);
+// Carries the pictures through the codec. Throws with the reason when a frame is lost.
+RunResult Run(const Offer& offer, const std::vector<Picture>& pictures);

@@ -1,7 +1,7 @@
 #include "Picture.h"
 
 #include <cmath>
-#include <cstdlib>
+#include <cstring>
 #include <stdexcept>
 
 using quonmediatypes::PixelFormat;
@@ -12,6 +12,7 @@ Picture::Picture(PixelFormat format, int width, int height)
     if (Tarvel::CreateVideoFrame(frame, format, width, height, {}, {}, false, false) < 0)
         throw std::runtime_error("no memory for a picture");
     mPixels.reset(Tarvel::NewKPixFromVideoFrame(frame));
+    std::memset(kpixGetPixels(Pixels()), 0, Size());
 }
 
 char* Picture::TopRow() const {

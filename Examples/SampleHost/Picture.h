@@ -12,7 +12,7 @@ struct DisposePixels {
 
 class Picture {
 public:
-    Picture(quonmediatypes::PixelFormat format, int width, int height);
+    Picture(quonmediatypes::PixelFormat format, int width, int height); // all bytes 0
 
     int Width() const { return mWidth; }
     int Height() const { return mHeight; }

@@ -1,5 +1,5 @@
 // A media engine in small: starts a host session, asks the library which codecs it offers and
-// carries a short film through each of them.
+// carries a short film through each of them. How that is done stands in Coding.cpp.
 //
 //     SampleHost [folder for the pictures]
 #include "CodecRun.h"
@@ -12,6 +12,8 @@
 #include <cstdio>
 #include <exception>
 #include <filesystem>
+#include <string>
+#include <vector>
 
 namespace {
 

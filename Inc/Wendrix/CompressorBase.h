@@ -37,8 +37,10 @@ public:
                                             const CodecParameters& parameters);
 
     // `pixels` is the frame's top row and `rowBytes` the step to the row below it, negative for
-    // frames that store their bottom row first; `pixelBytes` is the size of the whole frame. The
-    // output is a new buffer; `outputSize` tells how much of it is the frame.
+    // frames that store their bottom row first; `pixelBytes` is the size of the whole frame.
+    // `outputSize` tells how much of the output is the compressed frame. Some compressors write
+    // into the buffer that comes in when it is large enough: to keep a frame, pass an empty pointer
+    // for the next one.
     virtual CodecErrorType
     CompressPixels(const void* pixels, size_t pixelBytes, int rowBytes,
                    std::shared_ptr<quoncore::allocator::RecycledMemory>& output,

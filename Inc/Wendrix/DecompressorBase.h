@@ -37,6 +37,8 @@ public:
     // False makes the factory drop the object.
     virtual bool Initialize();
 
+    // Each codec defines its parameters; the property list tells what the host's importer knows of
+    // the stream.
     virtual CodecErrorType
     BeginDecompression(int width, int height, quonmediatypes::PixelFormat format,
                        const CodecParameters& parameters,
@@ -54,7 +56,8 @@ public:
     DecompressToVideoFrame(const KrSDKKPixCreatorSuite* creator, const void* data, size_t size,
                            PerFrameSettings settings);
 
-    // Decodes one frame into the pixel buffer of the handle.
+    // Decodes one frame into the pixel buffer of the handle, which has this format and at least
+    // this size.
     virtual CodecErrorType DecompressPixels(const void* data, size_t size, int width, int height,
                                             quonmediatypes::PixelFormat format, KPixHand& output,
                                             PerFrameSettings settings);

@@ -55,9 +55,11 @@ CodecErrorType AnimationCompressor::CompressPixels(const void* pixels, size_t, i
                                                    size_t& outputSize) {
     if (!pixels || mWidth <= 0 || mHeight <= 0)
         return CodecErrorType::InvalidArgument;
+    constexpr int kSizeLimit = 1 << 30; // of the size field
+    if (mWidth >= kSizeLimit || mHeight >= kSizeLimit)
+        return CodecErrorType::Failed;
     const size_t largest = LargestAnimationFrame(mWidth, mHeight, mHasAlpha);
-    output =
-        largest < 0x40000000 ? RecycledMemory::Create(largest) : nullptr; // the size has 30 bits
+    output = largest < kSizeLimit ? RecycledMemory::Create(largest) : nullptr;
     if (!output || !output->Data())
         return CodecErrorType::Failed;
     outputSize = WriteAnimationFrame(static_cast<const uint8_t*>(pixels), rowBytes, mWidth, mHeight,

@@ -118,12 +118,12 @@ private:
     std::span<const uint8_t> mBytes;
 };
 
-enum class Line { Complete, EndOfFrame, Damaged };
+enum class Line { Complete, WithoutPixels, EndOfFrame, Damaged };
 
 template<int Bytes>
 Line DecodeLine(Reader& input, uint8_t* output, int room) {
     using P = Pixels<Bytes>;
-    bool atStart = true;
+    bool atStart = true, hasPixels = false;
     for (int8_t code = 0;;) {
         if (code == 0) {
             if (!input.Has(1))
@@ -141,7 +141,7 @@ Line DecodeLine(Reader& input, uint8_t* output, int room) {
             return Line::Damaged;
         code = int8_t(input.TakeByte());
         if (code == kEndOfLine)
-            return Line::Complete;
+            return hasPixels ? Line::Complete : Line::WithoutPixels;
         const int count = code < 0 ? -code : code;
         if (count > room || !input.Has(size_t(code < 0 ? 1 : count) * Bytes))
             return Line::Damaged;
@@ -158,6 +158,7 @@ Line DecodeLine(Reader& input, uint8_t* output, int room) {
         }
         output += 4 * count;
         room -= count;
+        hasPixels |= count > 0;
     }
 }
 
@@ -196,7 +197,7 @@ size_t WriteAnimationFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, 
 
 AnimationFrameResult ReadAnimationFrame(std::span<const uint8_t> frame, int depth, PixelRows rows,
                                         int width, int height) {
-    constexpr uint32_t kSmallestFrame = 8; // one without lines is not accepted
+    constexpr uint32_t kSmallestFrame = 8; // shorter ones have no lines
     Reader input(frame);
     if (!input.Has(kSmallestFrame) || (input.TakeU32() & ~kSizeFlag) < kSmallestFrame)
         return AnimationFrameResult::Unreadable;
@@ -213,6 +214,7 @@ AnimationFrameResult ReadAnimationFrame(std::span<const uint8_t> frame, int dept
             return AnimationFrameResult::Unreadable;
     }
 
+    bool hasPixels = false;
     for (int y = first; y < first + count; ++y) {
         uint8_t* row = rows.Row(y);
         const Line line =
@@ -221,8 +223,9 @@ AnimationFrameResult ReadAnimationFrame(std::span<const uint8_t> frame, int dept
             break;
         if (line == Line::Damaged)
             return AnimationFrameResult::Damaged;
+        hasPixels |= line == Line::Complete;
     }
-    return AnimationFrameResult::Complete;
+    return hasPixels ? AnimationFrameResult::Complete : AnimationFrameResult::Unreadable;
 }
 
 } // namespace Wendrix

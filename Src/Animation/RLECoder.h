@@ -28,11 +28,12 @@ size_t WriteAnimationFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, 
 
 enum class AnimationFrameResult {
     Complete,
-    Unreadable,
-    Damaged
-}; // Damaged: the rows before it stand
+    Unreadable, // nothing was decoded
+    Damaged,    // the rows before the damage were
+};
 
-// Pixels that the frame doesn't mention stay as they are.
+// Pixels that the frame doesn't mention stay as they are. One that mentions none is unreadable: as
+// a key frame it would be a picture of nothing.
 AnimationFrameResult ReadAnimationFrame(std::span<const uint8_t> frame, int depth, PixelRows rows,
                                         int width, int height);
 

@@ -5,7 +5,9 @@
 #include "Framework/HWDevices.h"
 #include "Wendrix/FeatureSwitches.h"
 
+#include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <utility>
 
 namespace Wendrix {
@@ -44,9 +46,10 @@ void Subtract(CodecVendor vendor, bool isUHD, int amount) {
 
 int AMDLimit(uint64_t memorySize) {
     constexpr uint64_t kGiB = uint64_t(1) << 30;
-    if (IncreaseAMDDecoderInstanceLimit() && memorySize >= 6 * kGiB)
+    const bool isIncreased = IncreaseAMDDecoderInstanceLimit();
+    if (isIncreased && memorySize >= 6 * kGiB)
         return 8;
-    if (!IncreaseAMDDecoderInstanceLimit() && memorySize > 6 * kGiB)
+    if (!isIncreased && memorySize > 6 * kGiB)
         return 4;
     return memorySize > 4 * kGiB ? 3 : 2;
 }

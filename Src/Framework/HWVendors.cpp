@@ -212,8 +212,7 @@ bool AllowPrefsEnableh264Acceleration(std::string* tooltip) {
     if (tooltip)
         *tooltip = quoncore::string::UTF16ToUTF8(quoncore::config::Localizer::Get().GetString(
             "$$$/Wendrix/HardwareDecodeBaseToolTip=When hardware and minimum OS requirements are "
-            "met, "
-            "hardware acceleration is used for H.264/HEVC decoding"));
+            "met, hardware acceleration is used for H.264/HEVC decoding"));
     return true;
 }
 

@@ -43,7 +43,7 @@ CodecErrorType RawCompressor::CompressPixels(const void* pixels, size_t pixelByt
 
 CodecErrorType RestoreRawFrame(const void* data, size_t size, KPixHand output) {
     char* const pixels = kpixGetPixels(output);
-    if (!data || !pixels)
+    if (!data || size == 0 || !pixels)
         return CodecErrorType::InvalidArgument;
     Rect bounds;
     kpixGetBounds(output, &bounds);

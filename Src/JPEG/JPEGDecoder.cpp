@@ -65,7 +65,7 @@ public:
 CodecErrorType JPEGDecompressor::DecompressPixels(const void* data, size_t size, int width,
                                                   int height, PixelFormat format, KPixHand& output,
                                                   PerFrameSettings) {
-    if (!data || size > UINT32_MAX || !kpixGetPixels(output) ||
+    if (!data || size > UINT32_MAX || !kpixGetPixels(output) || width <= 0 || height <= 0 ||
         (format != kPixelFormat_vuyx && format != kPixelFormat_bgrx))
         return CodecErrorType::InvalidArgument;
 

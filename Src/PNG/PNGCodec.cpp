@@ -23,7 +23,7 @@ CodecErrorType PNGDecompressor::GetSupportedPixelFormats(PixelFormats& formats) 
 CodecErrorType PNGDecompressor::DecompressPixels(const void* data, size_t size, int width,
                                                  int height, PixelFormat, KPixHand& output,
                                                  PerFrameSettings) {
-    if (!data || !output)
+    if (!data || !output || width <= 0 || height <= 0)
         return CodecErrorType::InvalidArgument;
 
     const auto image = quoncore::allocator::RecycledMemory::Create(size);

@@ -27,6 +27,11 @@ bool Is4444(CodecType type) {
     return type == CodecType::ProRes4444 || type == CodecType::ProRes4444XQ;
 }
 
+// The engine would refuse it too, but only after buffers of that size were made.
+bool IsEncodable(uint32_t side) {
+    return side >= 1 && side <= 65535;
+}
+
 } // namespace
 
 CodecParameters MakeProResCompressorParams(quonmediatypes::FieldType fieldType,
@@ -104,7 +109,8 @@ CodecErrorType ProResCompressor::BeginCompression(int width, int height, bool ha
 CodecErrorType ProResCompressor::CompressPixels(const void* pixels, size_t, int rowBytes,
                                                 std::shared_ptr<RecycledMemory>& output,
                                                 size_t& outputSize) {
-    if (mRoad.engineLayout == 0 || !mEngine)
+    if (!pixels || mRoad.engineLayout == 0 || !mEngine || !IsEncodable(mWidth) ||
+        !IsEncodable(mHeight))
         return CodecErrorType::Failed;
     if (!output || !output->Data() || output->Size() < mFrameBufferSize) {
         output = RecycledMemory::Create(mFrameBufferSize);
@@ -134,6 +140,7 @@ CodecErrorType ProResCompressor::CompressPixels(const void* pixels, size_t, int 
 
 void ProResCompressor::EndCompression() {
     mEngine.reset();
+    mBuffer = {};
 }
 
 } // namespace Wendrix

@@ -1,14 +1,21 @@
 #include "ProRes/ProResSource.h"
 
+#include "Framework/ParallelFor.h"
+
 #include <Plexar/Convert.h>
 #include <Plexar/Format.h>
 
+#include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstring>
+
+#include <emmintrin.h>
 
 namespace Wendrix {
 
 using namespace quonmediatypes;
+using quoncore::allocator::RecycledMemory;
 
 namespace {
 
@@ -16,6 +23,8 @@ constexpr uint32_t EngineLayout(const char (&text)[5]) {
     return std::endian::native == std::endian::little ? __builtin_bswap32(FourCharacterCode(text))
                                                       : FourCharacterCode(text);
 }
+
+constexpr PixelFormatProperties kLumaFirst = 0x2000; // of packed 4:2:2
 
 constexpr uint32_t k2vuy = EngineLayout("2vuy");
 constexpr uint32_t kYuvs = EngineLayout("yuvs");
@@ -35,26 +44,60 @@ PixelFormat WithMatrixOf(const PixelFormat& format, PixelFormat bt601, PixelForm
     return format.Matrix() == YCbCrMatrix::BT601 ? bt601 : bt709;
 }
 
+// Puts the samples of a row into the engine's order; source and target may be the same.
+using Reorder = void(const uint8_t* from, uint8_t* to, uint32_t width);
+
 // B G R A in little-endian words is A R G B in big-endian words, read backwards.
-void ReversePixels(uint8_t* row, uint32_t width) {
-    for (uint32_t x = 0; x < width; ++x) {
+void ReversePixels(const uint8_t* from, uint8_t* to, uint32_t width) {
+    for (size_t i = 0; i < 8 * size_t(width); i += 8) {
         uint64_t pixel;
-        std::memcpy(&pixel, row + 8 * size_t(x), 8);
+        std::memcpy(&pixel, from + i, 8);
         pixel = __builtin_bswap64(pixel);
-        std::memcpy(row + 8 * size_t(x), &pixel, 8);
+        std::memcpy(to + i, &pixel, 8);
     }
 }
 
 // V U Y A with chroma around 0 becomes A Y U V with white at 219/255 and neutral chroma at 128/255.
-void ToEngineFloats(uint8_t* row, uint32_t width) {
+void ToEngineFloats(const uint8_t* from, uint8_t* to, uint32_t width) {
     constexpr float kLuma = 219.0f / 255, kChroma = 224.0f / 255, kNeutral = 128.0f / 255;
-    for (uint32_t x = 0; x < width; ++x) {
-        float in[4];
-        std::memcpy(in, row + 16 * size_t(x), 16);
-        const float out[4] = {in[3], in[2] * kLuma, in[1] * kChroma + kNeutral,
-                              in[0] * kChroma + kNeutral};
-        std::memcpy(row + 16 * size_t(x), out, 16);
+    const __m128 scale = _mm_setr_ps(1, kLuma, kChroma, kChroma);
+    const __m128 offset = _mm_setr_ps(0, 0, kNeutral, kNeutral);
+    for (size_t i = 0; i < 16 * size_t(width); i += 16) {
+        const __m128 vuya = _mm_loadu_ps(reinterpret_cast<const float*>(from + i));
+        const __m128 ayuv = _mm_shuffle_ps(vuya, vuya, _MM_SHUFFLE(0, 1, 2, 3));
+        _mm_storeu_ps(reinterpret_cast<float*>(to + i),
+                      _mm_add_ps(_mm_mul_ps(ayuv, scale), offset));
     }
+}
+
+Reorder* FindReorder(uint32_t engineLayout) {
+    switch (engineLayout) {
+    case kB64a:
+        return ReversePixels;
+    case kR4fl:
+        return ToEngineFloats;
+    default:
+        return nullptr;
+    }
+}
+
+bool ConvertRows(const ProResSourceRoad& road, const PixelFormat& format, const uint8_t* from,
+                 ptrdiff_t fromStep, uint8_t* to, uint32_t width, uint32_t height) {
+    const ptrdiff_t toStep = ptrdiff_t(road.bytesPerPixel) * width;
+    Reorder* const reorder = FindReorder(road.engineLayout);
+    if (!reorder || format != road.convertTo) {
+        if (Plexar_Convert(from, int32_t(fromStep),
+                           Plexar_QUONPixelFormatToPlexarPixelFormat(format), to, int32_t(toStep),
+                           Plexar_QUONPixelFormatToPlexarPixelFormat(road.convertTo),
+                           int32_t(width), int32_t(height), 4) != 0)
+            return false;
+        from = to;
+        fromStep = toStep;
+    }
+    if (reorder)
+        for (ptrdiff_t y = 0; y < ptrdiff_t(height); ++y)
+            reorder(from + fromStep * y, to + toStep * y, width);
+    return true;
 }
 
 } // namespace
@@ -65,7 +108,7 @@ ProResSourceRoad FindProResSourceRoad(const PixelFormat& format) {
         return {};
     if (format.Chroma() == ChromaSampling::Half422) {
         if (bits == 8)
-            return {(format.properties & 0x2000) ? kYuvs : k2vuy, {}, 0};
+            return {(format.properties & kLumaFirst) ? kYuvs : k2vuy, {}, 0};
         if (bits == 10 && format.IsYCbCr() && !format.IsFloat() &&
             format.Alpha() == AlphaType::None)
             return {kV210, {}, 0};
@@ -88,17 +131,26 @@ const uint8_t* ProResSourceBuffer::Fill(const ProResSourceRoad& road, const Pixe
                                         const void* pixels, int rowBytes, uint32_t width,
                                         uint32_t height) {
     const size_t targetRowBytes = size_t(road.bytesPerPixel) * width;
-    mPixels.resize(targetRowBytes * height);
-    if (Plexar_Convert(pixels, rowBytes, Plexar_QUONPixelFormatToPlexarPixelFormat(format),
-                       mPixels.data(), int32_t(targetRowBytes),
-                       Plexar_QUONPixelFormatToPlexarPixelFormat(road.convertTo), int32_t(width),
-                       int32_t(height), 4) != 0)
+    const size_t size = targetRowBytes * height;
+    if (!mPixels || mPixels->Size() < size)
+        mPixels = RecycledMemory::Create(size);
+    auto* const target = reinterpret_cast<uint8_t*>(mPixels->Data());
+    if (!target)
         return nullptr;
-    if (road.engineLayout != kY416)
-        for (uint32_t y = 0; y < height; ++y)
-            (road.engineLayout == kB64a ? ReversePixels : ToEngineFloats)(
-                mPixels.data() + targetRowBytes * y, width);
-    return mPixels.data();
+
+    // Pieces that are still in a processor's cache when their samples are put in order.
+    constexpr size_t kPieceBytes = 128 * 1024;
+    const size_t pieceRows = std::max<size_t>(kPieceBytes / targetRowBytes, 1);
+    std::atomic<bool> works = true;
+    ParallelFor((height + pieceRows - 1) / pieceRows, [&](size_t piece) {
+        const size_t y = piece * pieceRows;
+        const auto rows = uint32_t(std::min(pieceRows, height - y));
+        if (!ConvertRows(road, format,
+                         static_cast<const uint8_t*>(pixels) + rowBytes * ptrdiff_t(y), rowBytes,
+                         target + targetRowBytes * y, width, rows))
+            works = false;
+    });
+    return works ? target : nullptr;
 }
 
 } // namespace Wendrix

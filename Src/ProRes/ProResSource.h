@@ -1,11 +1,11 @@
 // Host frames in the layouts that the ProRes engine reads.
 #pragma once
 
+#include <quoncore/allocator.h>
 #include <quonmediatypes/PixelFormat.h>
 
-#include <cstddef>
 #include <cstdint>
-#include <vector>
+#include <memory>
 
 namespace Wendrix {
 
@@ -23,12 +23,13 @@ ProResSourceRoad FindProResSourceRoad(const quonmediatypes::PixelFormat& format)
 
 class ProResSourceBuffer {
 public:
-    // Rows from the top, without padding. Null when a row can't be converted.
+    // Rows from the top, without padding, valid until the next call. Width and height are 1 to
+    // 65535. Null without memory, or when the format can't be converted.
     const uint8_t* Fill(const ProResSourceRoad& road, const quonmediatypes::PixelFormat& format,
                         const void* pixels, int rowBytes, uint32_t width, uint32_t height);
 
 private:
-    std::vector<uint8_t> mPixels;
+    std::shared_ptr<quoncore::allocator::RecycledMemory> mPixels; // kept from frame to frame
 };
 
 } // namespace Wendrix
