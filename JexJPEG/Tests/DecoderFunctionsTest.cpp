@@ -1,10 +1,10 @@
 // What the interface promises its callers beyond right pixels.
+#include "ByteSource.h"
 #include "DecoderHarness.h"
 #include "Pictures.h"
 #include "ReferenceDecoder.h"
 #include "StreamEditing.h"
 
-#include "Decoding/JPEGDecoder.h"
 #include "JexJPEG/Classes.h"
 #include "Parsing/Zigzag.h"
 
@@ -36,22 +36,6 @@ protected:
     ~DecoderFunctionsTest() override { EXPECT_EQ(CountingMemory::BlocksOut(), 0u); }
 
     CountingMemory memory;
-};
-
-// A whole image of 4-byte pixels.
-struct Canvas {
-    explicit Canvas(uint32_t width = 128, uint32_t height = 128)
-        : pixels(size_t{width} * height * 4, 0x5B), layout{{pixels.data(), pixels.data() + 1,
-                                                            pixels.data() + 2, pixels.data() + 3},
-                                                           4,
-                                                           int64_t{width} * 4,
-                                                           4} {}
-    bool IsUntouched() const {
-        return std::ranges::all_of(pixels, [](uint8_t sample) { return sample == 0x5B; });
-    }
-
-    Bytes pixels;
-    JexJPEGPlaneLayout layout;
 };
 
 TEST_F(DecoderFunctionsTest, RefusesWhatACallerMayNotAsk) {
@@ -465,6 +449,43 @@ TEST_F(DecoderFunctionsTest, TheWriterHearsOfEveryStripe) {
     }
 }
 
+// It may say once where the image goes.
+TEST_F(DecoderFunctionsTest, StripesFollowEachOtherInAWritersPlanes) {
+    for (const char* arguments : {"", "-sample 1x1 -scans <(echo '0; 1; 2;')"}) {
+        const Bytes stream = MakeJPEG(arguments, 100, 76);
+        for (const uint16_t divisor : {1, 2}) {
+            SCOPED_TRACE(Message() << arguments << " 1/" << divisor);
+            DecodeSettings settings;
+            settings.options.horizontalDivisor = settings.options.verticalDivisor = divisor;
+            const DecodedImage expected = Decode(stream, settings);
+            Canvas canvas(expected.width, expected.height);
+            JexJPEGTiledContentWriter writer = {};
+            writer.context = &canvas;
+            writer.tile = [](void* context, JexJPEGStripe, JexJPEGPlaneLayout* layout) {
+                if (!layout->planes[0]) {
+                    *layout = static_cast<Canvas*>(context)->layout;
+                }
+                return true;
+            };
+            const Handle decoder(stream, settings);
+            EXPECT_EQ(JexJPEGDecoderDecodeToWriter(decoder, 7, &writer), 0);
+            EXPECT_EQ(canvas.pixels, expected.samples);
+        }
+    }
+}
+
+// Whoever shows the rows as they come can keep those above the damage.
+TEST_F(DecoderFunctionsTest, TheWriterGetsWhatLiesAboveTheDamage) {
+    Bytes stream = MakeJPEG("-restart 1", 100, 40);
+    stream.resize(FindMarker(stream, kRST0) + 20);
+    DecodeSettings settings;
+    settings.parallelRestartIntervals = false;
+    const Handle decoder(stream, settings);
+    Listener listener;
+    EXPECT_EQ(JexJPEGDecoderDecodeToWriter(decoder, 7, &listener.Get()), -301);
+    EXPECT_EQ(listener.heard, "start 16x100; tile 0+16; done 0; finish");
+}
+
 // An image in several scans comes last, but each scan is announced like an image.
 TEST_F(DecoderFunctionsTest, TheWriterHearsOfEveryScan) {
     const Bytes stream = MakeJPEG("-sample 1x1 -scans <(echo '0; 1; 2;')", 100, 16);
@@ -628,11 +649,11 @@ TEST_F(DecoderFunctionsTest, ASourceThatHasNothingMoreEnds) {
 // --- Streams in two parts ---------------------------------------------------------------------
 
 TEST_F(DecoderFunctionsTest, TablesMayComeFromAStreamOfTheirOwn) {
-    Bytes image = MakeJPEG("");
+    const Bytes complete = MakeJPEG("");
+    Bytes image = complete;
     Bytes tables = {0xFF, kSOI};
     // A segment that holds an end marker: it must be skipped by its length.
     Insert(tables, tables.size(), MakeSegment(kAPP1, {0xFF, kEOI}));
-    const DecodedImage expected = Decode(image);
     for (const uint8_t marker : {kDQT, kDQT, kDHT, kDHT, kDHT, kDHT}) {
         const size_t begin = FindMarker(image, marker);
         const Bytes segment = Slice(image, begin, SegmentEnd(image, begin));
@@ -642,29 +663,16 @@ TEST_F(DecoderFunctionsTest, TablesMayComeFromAStreamOfTheirOwn) {
     Insert(tables, tables.size(), {0xFF, kEOI});
     EXPECT_EQ(Decode(image).result, -110);
 
-    struct Position {
-        const Bytes& bytes;
-        size_t next;
-    } position = {tables, 0};
-    const JexJPEGReader reader = {
-        &position,
-        [](void* context, uint32_t count) {
-            static_cast<Position*>(context)->next += count;
-            return true;
-        },
-        [](void* context, void* buffer, uint32_t count, uint32_t* bytesRead) {
-            auto& source = *static_cast<Position*>(context);
-            *bytesRead =
-                static_cast<uint32_t>(std::min<size_t>(count, source.bytes.size() - source.next));
-            std::copy_n(source.bytes.data() + source.next, *bytesRead,
-                        static_cast<uint8_t*>(buffer));
-            source.next += *bytesRead;
-            return *bytesRead != 0;
-        },
-        nullptr};
-    DecodeSettings settings;
-    settings.options.tablesReader = &reader;
-    EXPECT_EQ(Decode(image, settings), expected);
+    for (const uint16_t divisor : {1, 2}) {
+        DecodeSettings settings;
+        settings.options.horizontalDivisor = settings.options.verticalDivisor = divisor;
+        const DecodedImage expected = Decode(complete, settings);
+        ASSERT_EQ(expected.result, 0);
+        ByteSource source = {tables};
+        const JexJPEGReader reader = source.Reader();
+        settings.options.tablesReader = &reader;
+        EXPECT_EQ(Decode(image, settings), expected) << "1/" << divisor;
+    }
 }
 
 // Planes for samples have no room for coefficients.
@@ -726,66 +734,6 @@ TEST_F(DecoderFunctionsTest, ProgressiveCoefficientsGoWhereTheRecordSays) {
             }
         }
     }
-}
-
-// The encoder's preview: the same blocks, handed over row by row, look like the decoded image.
-TEST_F(DecoderFunctionsTest, AnEncodersBlocksLookLikeItsStream) {
-    const Bytes stream = MakeJPEG("-sample 2x2");
-    DecodeSettings settings;
-    settings.colorType = eJexJPEGColorARGB;
-    const DecodedImage expected = Decode(stream, settings);
-    JexJPEGImageInfo info;
-    JexJPEGTables tables;
-    {
-        const Handle decoder(stream);
-        ASSERT_EQ(JexJPEGDecoderReadHeaderAndTables(decoder, nullptr, &info, &tables), 0);
-    }
-
-    using namespace JexJPEG::Impl;
-    FrameHeader frame;
-    frame.type = FrameType::Baseline;
-    frame.width = 100;
-    frame.height = 75;
-    frame.componentCount = 3;
-    frame.components[0] = {1, 2, 2, 0};
-    frame.maxHorizontal = frame.maxVertical = 2;
-    uint32_t values[3][64];
-    for (size_t c = 0; c < 3; ++c) {
-        for (size_t k = 0; k < 64; ++k) {
-            values[c][kZigzagToNatural[k]] = tables.quantisation[c == 0 ? 0 : 1][k];
-        }
-    }
-    const uint32_t* const quantTables[] = {values[0], values[1], values[2]};
-
-    JPEGDecoder* preview = CreateJPEGDecoder();
-    ASSERT_NE(preview, nullptr);
-    preview->ConfigureFromEncoder(frame, eJexJPEGColorARGB, quantTables, false, 255);
-    preview->SetRegionOptions(ColorTransform::Unknown);
-    Canvas canvas(100, 75);
-    preview->SetPlaneLayout(canvas.layout);
-    const ReferenceCoefficients coefficients = ReadReferenceCoefficients(stream);
-    for (uint32_t row = 0; row < frame.McuRows(); ++row) {
-        std::vector<int16_t> blocks[3]; // MCU after MCU
-        ChunkRecord region;
-        for (size_t c = 0; c < 3; ++c) {
-            const auto& from = coefficients.components[c];
-            const uint32_t factor = frame.components[c].horizontal;
-            for (uint32_t mcu = 0; mcu < frame.McusPerRow(); ++mcu) {
-                for (uint32_t i = 0; i < factor * factor; ++i) {
-                    const size_t block = size_t{row * factor + i / factor} * from.blocksPerRow +
-                                         mcu * factor + i % factor;
-                    const int16_t* first = from.blocks.data() + block * 64;
-                    blocks[c].insert(blocks[c].end(), first, first + 64);
-                }
-            }
-            region.coefficients[c] = blocks[c].data();
-        }
-        region.mcuCount = frame.McusPerRow();
-        region.firstRow = region.rowInPlanes = row * 16;
-        preview->OutputRegion(region);
-    }
-    DestroyJPEGDecoder(preview);
-    EXPECT_EQ(canvas.pixels, expected.samples);
 }
 
 // --- Classes ----------------------------------------------------------------------------------

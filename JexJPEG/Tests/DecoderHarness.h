@@ -5,6 +5,7 @@
 
 #include "JexJPEG/Functions.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <ostream>
 #include <vector>
@@ -65,6 +66,22 @@ struct DecodedImage {
 };
 
 DecodedImage Decode(const Bytes& stream, const DecodeSettings& settings = {});
+
+// A whole image of 4-byte pixels.
+struct Canvas {
+    explicit Canvas(uint32_t width = 128, uint32_t height = 128)
+        : pixels(size_t{width} * height * 4, 0x5B), layout{{pixels.data(), pixels.data() + 1,
+                                                            pixels.data() + 2, pixels.data() + 3},
+                                                           4,
+                                                           int64_t{width} * 4,
+                                                           4} {}
+    bool IsUntouched() const {
+        return std::ranges::all_of(pixels, [](uint8_t sample) { return sample == 0x5B; });
+    }
+
+    Bytes pixels;
+    JexJPEGPlaneLayout layout;
+};
 
 // A handle over a stream in memory, with a scheduler.
 class Handle {

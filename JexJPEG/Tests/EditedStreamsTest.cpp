@@ -191,6 +191,12 @@ const Damage kDamages[] = {
      -109, -109},
     {"restart marker out of order", kRestarts, [](Bytes& s) { s[FindMarker(s, 0xD1) + 1] = 0xD5; },
      -7, 0},
+    {"damage above a restart marker out of order", kRestarts,
+     [](Bytes& s) {
+         s[FindMarker(s, 0xD2) + 1] = 0xD5;
+         Erase(s, FindMarker(s, 0xD0) + 12, FindMarker(s, 0xD1));
+     },
+     -301, 0},
     {"101 scans", kScanPerComponent,
      [](Bytes& s) {
          const Bytes scan = Slice(s, FindMarker(s, kSOS, 2), FindMarker(s, kEOI));

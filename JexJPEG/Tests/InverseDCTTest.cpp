@@ -297,12 +297,11 @@ TEST(InverseDCT, TheOptionsChooseTheFamily) {
     EXPECT_EQ(SelectIDCTEntry(true, false, InstructionSet::AVX2), IDCTDispatchVectorAVX2);
 }
 
-TEST(QuantTables, LargeValuesSaturateOrWrapAsTheFormsDemand) {
+TEST(QuantTables, LargeValuesSaturate) {
     std::array<uint16_t, 64> values;
     for (int k = 0; k < 64; ++k)
         values[k] = static_cast<uint16_t>(k + 1);
     values[1] = 65535;
-    values[16] = 16384;
     const QuantTableRecord record = BuildQuantTableRecord(values);
     EXPECT_TRUE(record.defined);
     EXPECT_EQ(record.dequant.scaled[0], 65536);
@@ -311,9 +310,4 @@ TEST(QuantTables, LargeValuesSaturateOrWrapAsTheFormsDemand) {
         EXPECT_EQ(static_cast<uint32_t>(record.dequant.scaledHigh[k]) * 65536u +
                       static_cast<uint32_t>(record.dequant.scaledLow[k]),
                   static_cast<uint32_t>(record.dequant.scaled[k]));
-    EXPECT_EQ(record.valuesTimes4[16], 0);
-    const uint16_t corner4[] = {4, 65532, 12, 16, 0, 72, 76, 80};
-    EXPECT_TRUE(std::ranges::equal(corner4, std::span(record.reduced4Values).first<8>()));
-    const uint16_t corner2[] = {4, 65532, 0, 72, 0, 0, 0, 0};
-    EXPECT_TRUE(std::ranges::equal(corner2, record.reduced2Values));
 }

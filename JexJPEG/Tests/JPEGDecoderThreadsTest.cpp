@@ -1,4 +1,5 @@
 // Decoders on several threads at once, each with work on the pool.
+#include "ByteSource.h"
 #include "DecoderHarness.h"
 #include "Pictures.h"
 
@@ -56,6 +57,7 @@ TEST_F(JPEGDecoderThreadsTest, ADamagedBandAlwaysGivesTheSameAnswer) {
         stream[i] = 0xA9;
     }
     const int32_t expected = Decode(stream, {.schedulerKind = 3}).result;
+    ASSERT_LT(expected, 0);
     for (int turn = 0; turn < 20; ++turn) {
         EXPECT_EQ(Decode(stream, {}).result, expected);
     }
@@ -72,26 +74,11 @@ private:
 
 TEST_F(JPEGDecoderThreadsTest, TheContentHandlerHearsOneBlockAtATime) {
     const CountingMemory memory;
-    const Bytes stream = MakeJPEG("-restart 1");
-    struct Source {
-        const Bytes& bytes;
-        size_t position = 0;
-    } source{stream};
-    const JexJPEGReader reader = {
-        &source, nullptr,
-        [](void* context, void* buffer, uint32_t count, uint32_t* bytesRead) {
-            auto& from = *static_cast<Source*>(context);
-            *bytesRead =
-                static_cast<uint32_t>(std::min<size_t>(count, from.bytes.size() - from.position));
-            std::copy_n(from.bytes.data() + from.position, *bytesRead,
-                        static_cast<uint8_t*>(buffer));
-            from.position += *bytesRead;
-            return *bytesRead != 0;
-        },
-        nullptr};
+    ByteSource source = {MakeJPEG("-restart 1")};
     BlockCounter counter;
     {
-        JexJPEG::Impl::JPEGDecoder decoder(reader, {1, 1, 0, 0, nullptr}, true, nullptr, true);
+        JexJPEG::Impl::JPEGDecoder decoder(source.Reader(), {1, 1, 0, 0, nullptr}, true, nullptr,
+                                           true);
         JexJPEGDecodeOptions options = decoder.GetOptions();
         JexJPEG::MakeTaskScheduler(&options.taskScheduler, 0);
         decoder.SetOptions(options);

@@ -230,6 +230,20 @@ TEST_F(ProgressiveScans, StopWhereTheDataDoes) {
     }
 }
 
+// Bits that are no code end a block's band, in a first scan as in a refinement.
+TEST_F(ProgressiveScans, TakeUnknownCodesForTheEndOfTheBand) {
+    const HuffmanCodes oneCode({1}, {0x01}); // a single 0; a 1 begins no code
+    ASSERT_TRUE(mTables.ac[0].Build(oneCode.counts, oneCode.symbols));
+    for (const uint8_t high : {0, 1}) {
+        std::vector<Block> area(200);
+        EXPECT_EQ(Decode(MakeScan(1, 63, high, 0), {0x3F, 0, 0, 0xFE, 0xFE, 0xFE, 0xFF, 0xD9}, 0,
+                         mStrict, {area[0].data()}),
+                  0);
+        EXPECT_EQ(area[0][1], -1); // 0 and the value's bit 0
+        EXPECT_EQ(area[0][8], 0);
+    }
+}
+
 TEST_F(ProgressiveScans, LeaveOutLostIntervals) {
     const std::vector<Block> original = RandomBlocks(200);
     const ScanHeader scan = MakeScan(0, 0, 0, 0);

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <string>
 
 namespace {
 
@@ -23,64 +24,32 @@ DecodeSettings Scaled(uint16_t horizontal, uint16_t vertical, uint16_t width = 0
 
 constexpr uint8_t kUntouched = 0x5B; // the harness's
 
-// Takes the table segments out of a stream, into one of their own.
-Bytes ExtractTables(Bytes& stream) {
-    Bytes tables = {0xFF, 0xD8};
-    for (size_t at = 2; stream[at + 1] != 0xDA;) {
-        const auto segment = stream.begin() + static_cast<ptrdiff_t>(at);
-        const auto end = segment + 2 + segment[2] * 256 + segment[3];
-        if (segment[1] == 0xDB || segment[1] == 0xC4) {
-            tables.insert(tables.end(), segment, end);
-            stream.erase(segment, end);
-        } else {
-            at = static_cast<size_t>(end - stream.begin());
-        }
-    }
-    tables.insert(tables.end(), {0xFF, 0xD9});
-    return tables;
-}
-
 } // namespace
 
 TEST(ScaledDecoder, DeliversTheFullSizeImageResampled) {
     const struct {
-        const char* command;
+        const char* arguments;
         uint32_t width, height, channels;
         JexJPEGDecoderOptions options;
         uint32_t outputWidth, outputHeight;
         uint32_t colorType, planes;
         uint32_t upsampling;
     } cases[] = {
-        {"cjpeg in.ppm > out.jpg", 640, 480, 3, {2, 2, 0, 0, nullptr}, 320, 240, 7, 3, 0},
-        {"cjpeg in.ppm > out.jpg", 100, 100, 3, {3, 3, 0, 0, nullptr}, 33, 33, 6, 4, 211},
-        {"cjpeg -progressive in.ppm > out.jpg",
-         201,
-         95,
-         3,
-         {2, 4, 0, 0, nullptr},
-         100,
-         23,
-         1,
-         3,
-         0},
-        {"cjpeg -restart 1 in.ppm > out.jpg", 90, 301, 3, {1, 7, 0, 0, nullptr}, 90, 43, 5, 3, 0},
-        {"cjpeg -sample 2x1 in.ppm > out.jpg",
-         50,
-         60,
-         3,
-         {0, 0, 17, 60, nullptr},
-         17,
-         60,
-         1,
-         3,
-         212},
-        {"cjpeg in.pgm > out.jpg", 61, 33, 1, {0, 3, 60, 0, nullptr}, 60, 11, 6, 4, 0},
-        {"cjpeg in.ppm > out.jpg", 40, 30, 3, {2, 31, 0, 0, nullptr}, 20, 1, 2, 1, 0},
-        {"cjpeg in.pgm > out.jpg", 5, 5, 1, {5, 5, 0, 0, nullptr}, 1, 1, 0, 1, 0},
+        {"", 640, 480, 3, {2, 2}, 320, 240, 7, 3, 0},
+        {"", 100, 100, 3, {3, 3}, 33, 33, 6, 4, 211},
+        {"-progressive", 201, 95, 3, {2, 4}, 100, 23, 1, 3, 0},
+        {"-restart 1", 90, 301, 3, {1, 7}, 90, 43, 5, 3, 0},
+        {"-sample 2x1", 50, 60, 3, {0, 0, 17, 60}, 17, 60, 1, 3, 212},
+        {"", 61, 33, 1, {0, 3, 60, 0}, 60, 11, 6, 4, 0},
+        {"", 40, 30, 3, {2, 31}, 20, 1, 2, 1, 0},
+        {"", 5, 5, 1, {5, 5}, 1, 1, 0, 1, 0},
     };
     for (const auto& test : cases) {
-        const Bytes stream = MakeStream(test.command, test.width, test.height, test.channels);
-        ASSERT_FALSE(stream.empty()) << test.command;
+        const Bytes stream =
+            MakeStream(std::string("cjpeg ") + test.arguments +
+                           (test.channels == 1 ? " in.pgm" : " in.ppm") + " > out.jpg",
+                       test.width, test.height, test.channels);
+        ASSERT_FALSE(stream.empty()) << test.arguments;
         for (const bool vector : {true, false})
             for (const bool stripes : {false, true}) {
                 SCOPED_TRACE(testing::Message()
@@ -144,34 +113,4 @@ TEST(ScaledDecoder, ReportsWhatItCannotDeliver) {
     uint8_t more = 1;
     EXPECT_EQ(JexJPEGDecoderHasMoreRows(decoder, &more), 0);
     EXPECT_EQ(more, 0);
-}
-
-TEST(ScaledDecoder, ReadsTheTablesStreamOnce) {
-    Bytes stream = MakeStream("cjpeg in.ppm > out.jpg", 40, 30);
-    DecodeSettings settings = Scaled(2, 2);
-    const DecodedImage expected = Decode(stream, settings);
-    ASSERT_EQ(expected.result, 0);
-
-    struct Source {
-        Bytes bytes;
-        size_t position;
-    } source = {ExtractTables(stream), 0};
-    EXPECT_NE(Decode(stream, settings).result, 0);
-    const JexJPEGReader tables = {
-        &source,
-        [](void* context, uint32_t count) {
-            auto& [bytes, position] = *static_cast<Source*>(context);
-            position += count;
-            return position <= bytes.size();
-        },
-        [](void* context, void* buffer, uint32_t count, uint32_t* bytesRead) {
-            auto& [bytes, position] = *static_cast<Source*>(context);
-            *bytesRead = static_cast<uint32_t>(std::min<size_t>(count, bytes.size() - position));
-            std::copy_n(&bytes[position], *bytesRead, static_cast<uint8_t*>(buffer));
-            position += *bytesRead;
-            return *bytesRead > 0;
-        },
-        nullptr};
-    settings.options.tablesReader = &tables;
-    EXPECT_EQ(Decode(stream, settings), expected);
 }

@@ -56,11 +56,9 @@ TEST_P(StreamReaders, KeepTheOrderAcrossAllWaysOfReading) {
     reader.Read(bytes, 9); // begins with what was looked at already
     EXPECT_EQ(std::vector<uint8_t>(bytes, bytes + 9),
               (std::vector<uint8_t>{2, 3, 4, 5, 6, 7, 8, 9, 10}));
-    EXPECT_EQ(reader.PeekByte(), 11);
     reader.Skip(4);
     EXPECT_EQ(reader.ReadU16(), 0x0F10);
-    EXPECT_EQ(reader.ReadNibble(), 1);
-    EXPECT_EQ(reader.ReadNibble(), 1);
+    EXPECT_EQ(reader.ReadByte(), 17);
     reader.DropTwoBytes();
     reader.DropByte();
     EXPECT_EQ(reader.ReadByte(), 21);
@@ -108,7 +106,7 @@ TEST_P(StreamReaderCache, GrowsToWhatIsAskedFor) {
     JPEGStreamReader& reader = Open(Ramp(7000));
     reader.Skip(10);
     ASSERT_TRUE(reader.Ensure(5000));
-    EXPECT_TRUE(reader.IsAvailable(5000));
+    EXPECT_GE(reader.BytesAvailable(), 5000u);
     EXPECT_EQ(reader.Window()[4999], static_cast<uint8_t>(5010));
     EXPECT_FALSE(reader.Ensure(7000));
     const uint32_t reads = mSource.reads;

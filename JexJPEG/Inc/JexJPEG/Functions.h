@@ -28,6 +28,17 @@ JexJPEGTaskScheduler* MakeTaskScheduler(JexJPEGTaskScheduler* scheduler, uint32_
 
 } // namespace JexJPEG
 
+namespace JexThreading {
+
+// The pool has a thread for each processor that the process may use, or as many as the cap. Only
+// the first call with a cap other than 0 counts, and only for a pool made afterwards.
+void SetMaxThreads(uint32_t cap);
+// Returns when every thread has ended; not to be called from a task. The next decoder that needs
+// the pool makes a new one.
+void DestroyThreadPool();
+
+} // namespace JexThreading
+
 // --- Creation ---------------------------------------------------------------------------------
 // The records are copied. The warning handler and whatever a record's context points to must
 // outlive the handle, as must the bytes of a memory source. A tolerant decoder asks the warning

@@ -96,8 +96,8 @@ struct JexJPEGReader {
     void (*release)(void* context); // never called by the library
 };
 
-// Asked about recoverable problems (-301, -300, -106) of a tolerant decoder: true goes on with what
-// was read, false makes the code final.
+// Asked about recoverable problems (-301, -300) of a tolerant decoder: true goes on with what was
+// read, false makes the code final. Calls come one at a time, though not always from one thread.
 struct JexJPEGWarningHandler {
     void* context;
     bool (*notify)(void* context, int32_t code);
@@ -123,7 +123,7 @@ struct JexJPEGPlaneLayout {
     uint8_t* planes[4];  // the sample at the first column of the first row
     uint32_t columnStep; // bytes from a sample to its right neighbour
     int64_t rowStep;     // bytes from a row to the next one below; may be negative
-    uint8_t planeCount;  // how many of the pointers move with a stripe
+    uint8_t planeCount;  // how many of the pointers go on from stripe to stripe
 };
 
 // A rectangle of output samples.
@@ -134,7 +134,9 @@ struct JexJPEGStripe {
     uint16_t columnCount;
 };
 
-// The caller says for each stripe where its samples go. A false answer ends decoding with -350.
+// The caller says for each stripe where its samples go. The layout comes as the last stripe left
+// it; when there is no tileDone, its pointers have moved on to the rows below. A false answer ends
+// decoding with -350.
 struct JexJPEGTiledContentWriter {
     void* context;
     bool (*start)(void* context, uint32_t rows, uint32_t width, uint8_t dcOnly);

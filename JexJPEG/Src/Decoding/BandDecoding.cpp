@@ -99,7 +99,16 @@ void BandDecoding::DecodeStripe(uint32_t rowCount) {
             TakeBand(mSplitter ? McusPerChunk() : rowsPerBand * mContext.frame.McusPerRow());
         band.firstRow = mNextRow;
         band.rowCount = std::min(rowsPerBand, rowCount - row);
-        ReadBand(band);
+        try {
+            ReadBand(band);
+        } catch (const Exception&) {
+            // What lies above comes first: it may have failed as well, or is a whole stripe.
+            if (row == 0) {
+                FinishStripe();
+            }
+            mScheduler.Wait();
+            throw;
+        }
         if (row == 0) {
             FinishStripe();
             const JexJPEGStripe samples = mDelivery.NextStripe(rowCount);

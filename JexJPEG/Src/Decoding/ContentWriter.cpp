@@ -2,6 +2,8 @@
 
 #include "Core/Exceptions.h"
 
+#include <iterator>
+
 namespace JexJPEG::Impl {
 
 namespace {
@@ -26,10 +28,15 @@ void ContentWriter::Tile(const JexJPEGStripe& stripe, JexJPEGPlaneLayout& layout
     }
 }
 
-void ContentWriter::TileDone(const JexJPEGStripe& stripe, const JexJPEGPlaneLayout& layout) const {
+void ContentWriter::TileDone(const JexJPEGStripe& stripe, JexJPEGPlaneLayout& layout) const {
     if (mRecord.tileDone) {
         const JexJPEGPlaneLayout copy = layout;
         ThrowIfRefused(mRecord.tileDone(mRecord.context, stripe, &copy));
+        return;
+    }
+    for (uint32_t i = 0; i < layout.planeCount && i < std::size(layout.planes); ++i) {
+        uint8_t*& plane = layout.planes[i];
+        plane += plane ? stripe.rowCount * layout.rowStep : 0;
     }
 }
 

@@ -13,7 +13,8 @@ public:
 
     void Start(uint32_t rows, uint32_t width, bool dcOnly) const;
     void Tile(const JexJPEGStripe& stripe, JexJPEGPlaneLayout& layout) const;
-    void TileDone(const JexJPEGStripe& stripe, const JexJPEGPlaneLayout& layout) const;
+    // Moves the layout on to the next rows when the writer doesn't want to hear of these.
+    void TileDone(const JexJPEGStripe& stripe, JexJPEGPlaneLayout& layout) const;
     void Finish() const noexcept;
 
 private:

@@ -57,10 +57,7 @@ JPEGDecoder::JPEGDecoder(const JexJPEGReader& source, const JexJPEGDecoderOption
     if (IsReduced(mode) && !HasDivisors(options, 1)) {
         ThrowInvalidArgument();
     }
-    mOptions.threadCount = JexThreading::GetProcessorCount();
-    mOptions.vectorKernels = 1;
-    mOptions.parallelRestartIntervals = 1;
-
+    ResetDecodeOptions();
     mDelivery.output.frame = &mStream.frame;
     mDelivery.output.quantTables = mStream.componentTables;
     mDelivery.output.blockSize = BlockSize(options, mode);
@@ -193,6 +190,13 @@ void JPEGDecoder::SetOptions(const JexJPEGDecodeOptions& options) {
     mOptions = options;
 }
 
+void JPEGDecoder::ResetDecodeOptions() {
+    mOptions = {};
+    mOptions.threadCount = JexThreading::GetProcessorCount();
+    mOptions.vectorKernels = 1;
+    mOptions.parallelRestartIntervals = 1;
+}
+
 bool JPEGDecoder::HasReducedTransforms() const {
     const FrameHeader& frame = mStream.frame;
     const auto hasFactors = [&](uint32_t c, uint8_t factor) {
@@ -259,6 +263,28 @@ uint32_t JPEGDecoder::McuRowsPerStripe() const {
 }
 
 void JPEGDecoder::Decode(uint32_t colorType, const JexJPEGTiledContentWriter& writer) {
+    CheckMaxDimensions();
+    DecodeWithMode(colorType, writer, kDecodeImage);
+}
+
+void JPEGDecoder::DecodeWithoutOutput() {
+    CheckMaxDimensions();
+    DecodeWithMode(eJexJPEGColorFromImage, {}, kDecodeImage | kWithoutOutput);
+}
+
+void JPEGDecoder::DecodeWithMode(uint32_t colorType, const JexJPEGTiledContentWriter& writer,
+                                 uint32_t mode) {
+    ReadFirstScanHeader();
+    if ((mode & (kDecodeImage | kDecodeDCOnly)) == 0) {
+        return;
+    }
+    ImageOutput& output = mDelivery.output;
+    if (mode & kDecodeDCOnly) {
+        output.blockSize = 1;
+    }
+    if (mode & kWithoutOutput && output.delivery == Delivery::Samples) {
+        output.delivery = Delivery::Nothing;
+    }
     PrepareImage(colorType);
     mDecodingBegun = true;
     mDelivery.writer = ContentWriter(writer);
@@ -275,6 +301,7 @@ void JPEGDecoder::Decode(uint32_t colorType, const JexJPEGTiledContentWriter& wr
 
 // Nobody waits for a stripe here, so the whole image is one.
 void JPEGDecoder::DecodeInto(uint32_t colorType, const JexJPEGPlaneLayout& image) {
+    CheckMaxDimensions();
     PrepareImage(colorType);
     DecodeStripe(image, mStream.frame.McuRows());
 }
@@ -288,8 +315,37 @@ void JPEGDecoder::DecodeNextStripe(const JexJPEGPlaneLayout& layout) {
     DecodeStripe(layout, McuRowsPerStripe());
 }
 
+uint32_t JPEGDecoder::DecodeRows(uint8_t* const (&planes)[4], uint32_t rowCount, int64_t rowStep,
+                                 bool interleaved) {
+    JexJPEGStripe stripe = GetStripeInfo();
+    if (rowCount < stripe.rowCount) {
+        ThrowError(eJexJPEGErrorStartOfFrame);
+    }
+    const uint32_t planeCount = PlaneCount(OutputColorType(), mStream.frame.componentCount);
+    JexJPEGPlaneLayout layout = {{}, interleaved ? planeCount : 1, rowStep, 4};
+    for (uint32_t c = 0; c < planeCount; ++c) {
+        layout.planes[c] = interleaved ? planes[0] + c : planes[c];
+    }
+    uint32_t filled = 0;
+    while (stripe.rowCount > 0 && stripe.rowCount <= rowCount - filled) {
+        DecodeNextStripe(layout);
+        for (uint32_t c = 0; c < planeCount; ++c) {
+            layout.planes[c] += stripe.rowCount * rowStep;
+        }
+        filled += stripe.rowCount;
+        stripe = GetStripeInfo();
+    }
+    return filled;
+}
+
+uint32_t JPEGDecoder::GetRemainingByteCount() {
+    if (mDecodingBegun && !mDelivery.HasMoreRows()) {
+        mParser.PassEndOfImage();
+    }
+    return mReader->BytesAvailable();
+}
+
 void JPEGDecoder::PrepareImage(uint32_t colorType) {
-    CheckMaxDimensions();
     SetColorType(colorType);
     PrepareDecoding();
     if (mDecodingBegun) {
@@ -328,14 +384,13 @@ void JPEGDecoder::DecodeScans(uint32_t mcuRowsPerStripe) {
     ReadScans(image);
     if (mDelivery.output.delivery == Delivery::Nothing) {
         image.ReportBlocks(mBlockHandler);
-    } else {
-        image.Output(mDelivery, mcuRowsPerStripe, *mScheduler);
     }
+    image.Output(mDelivery, mcuRowsPerStripe, *mScheduler);
 }
 
 bool JPEGDecoder::DeliversProgressiveCoefficients() const {
     return mOptions.progressiveOption && mStream.frame.IsProgressive() &&
-           mStream.frame.componentCount != 2;
+           mStream.frame.componentCount != 2 && mDelivery.output.delivery != Delivery::Nothing;
 }
 
 void JPEGDecoder::DecodeProgressiveCoefficients() {
@@ -364,13 +419,6 @@ void JPEGDecoder::ReadScans(WholeImage& image) {
             image.DecodeSequentialScan(scan, *mReader, mDelivery);
         }
     } while (mParser.ReadMarkers());
-}
-
-void JPEGDecoder::DecodeWithoutOutput() {
-    if (mDelivery.output.delivery == Delivery::Samples) {
-        mDelivery.output.delivery = Delivery::Nothing;
-    }
-    Decode(eJexJPEGColorFromImage, {});
 }
 
 void JPEGDecoder::SetContentHandler(DecodeContentHandler* handler) {

@@ -36,6 +36,13 @@ inline bool HasDivisors(const JexJPEGDecoderOptions& options, uint16_t divisor) 
     return options.horizontalDivisor == divisor && options.verticalDivisor == divisor;
 }
 
+// What DecodeWithMode does, as a set of bits. Without a size it reads the header only.
+enum DecodeMode : uint32_t {
+    kDecodeImage = 4,   // at the size that the decoder was made for
+    kDecodeDCOnly = 8,  // at an eighth of the size, a sample for each block
+    kWithoutOutput = 64 // for the content handler's sake; coefficients are still delivered
+};
+
 // Decodes one image from one stream, at full size or at what the transforms can reduce it to.
 class JPEGDecoder final : public JPEGDecoderBase {
 public:
@@ -62,8 +69,19 @@ public:
     // The image's size and components, from its header.
     const FrameHeader& GetFrameHeader();
 
-    // Entropy-decodes every scan, for the content handler's sake.
+    // As Decode, without a look at the maximum dimensions.
+    void DecodeWithMode(uint32_t colorType, const JexJPEGTiledContentWriter& writer, uint32_t mode);
     void DecodeWithoutOutput();
+    // Decodes as many whole stripes as so many rows have room for, and returns how many rows they
+    // filled. Throws -6 when there is none for the next stripe. The samples of a plane stand side
+    // by side; interleaved, those of all planes alternate in the first one.
+    uint32_t DecodeRows(uint8_t* const (&planes)[4], uint32_t rowCount, int64_t rowStep,
+                        bool interleaved);
+
+    // Bytes that the decoder has taken from its source and that don't belong to the image. Before
+    // all rows are delivered, those that it hasn't used yet.
+    uint32_t GetRemainingByteCount();
+    void ResetDecodeOptions();
     // Null brings the default handler back. To be set before the header is read.
     void SetContentHandler(DecodeContentHandler* handler);
 

@@ -75,4 +75,18 @@ RowConverter ChooseRowConverter(const ConverterRequest& request, InstructionSet 
     }
 }
 
+uint32_t PlaneCount(uint32_t colorType, uint32_t componentCount) {
+    switch (colorType) {
+    case eJexJPEGColorGrey:
+        return 1;
+    case eJexJPEGColorRGB:
+    case eJexJPEGColorThreeComponents:
+        return 3;
+    case eJexJPEGColorNative:
+        return componentCount;
+    default:
+        return 4;
+    }
+}
+
 } // namespace JexJPEG::Impl

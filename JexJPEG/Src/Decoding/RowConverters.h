@@ -3,15 +3,9 @@
 
 #include "Kernels/InstructionSet.h"
 #include "Kernels/Rows.h"
+#include "Parsing/Headers.h"
 
 namespace JexJPEG::Impl {
-
-// What the stream's colour-transform segment says.
-enum class ColorTransform : uint32_t {
-    Converted = 0,    // segment with a transform: Y'CbCr or YCCK
-    NotConverted = 1, // segment without one: RGB or CMYK as stored
-    Unknown = 2,      // no segment: three components are Y'CbCr, four are CMYK
-};
 
 struct ConverterRequest {
     uint8_t componentCount = 0;
@@ -25,5 +19,8 @@ struct ConverterRequest {
 // The caller sets fillFirstPlane of the conversion for eJexJPEGColorARGB.
 RowConverter ChooseRowConverter(const ConverterRequest& request,
                                 InstructionSet available = AvailableInstructionSet());
+
+// How many planes the colour type writes.
+uint32_t PlaneCount(uint32_t colorType, uint32_t componentCount);
 
 } // namespace JexJPEG::Impl

@@ -6,24 +6,6 @@
 
 namespace JexJPEG::Impl {
 
-namespace {
-
-uint32_t PlaneCount(const ConverterRequest& request) {
-    switch (request.colorType) {
-    case eJexJPEGColorGrey:
-        return 1;
-    case eJexJPEGColorRGB:
-    case eJexJPEGColorThreeComponents:
-        return 3;
-    case eJexJPEGColorNative:
-        return request.componentCount;
-    default:
-        return 4;
-    }
-}
-
-} // namespace
-
 JexJPEGStripe StripeDelivery::StripeAt(uint32_t firstRow, uint32_t mcuRows) const {
     const uint32_t endRow = firstRow + mcuRows * 8 * output.frame->maxVertical;
     const uint32_t first = std::min(output.Scaled(firstRow), output.Height());
@@ -38,7 +20,7 @@ void StripeDelivery::UsePlanes(const JexJPEGPlaneLayout& planes) {
     if (output.delivery == Delivery::Samples) {
         request.columnStep = planes.columnStep;
         output.convert = ChooseRowConverter(request);
-        planeCount = PlaneCount(request);
+        planeCount = PlaneCount(request.colorType, request.componentCount);
     }
     const auto* const end = planes.planes + planeCount;
     if (output.delivery != Delivery::Nothing && std::find(planes.planes, end, nullptr) != end) {

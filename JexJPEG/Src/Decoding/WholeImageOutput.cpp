@@ -59,7 +59,7 @@ void WholeImage::DecodeProgressiveScan(const ScanContext& context, JPEGStreamRea
 }
 
 void WholeImage::DecodeSequentialScan(const ScanContext& context, JPEGStreamReader& reader,
-                                      const StripeDelivery& delivery) {
+                                      StripeDelivery& delivery) {
     int16_t* areas[kMaxComponents] = {};
     for (uint32_t c = 0; c < mFrame.componentCount; ++c) {
         areas[c] = mAreas[c].coefficients;
@@ -69,8 +69,8 @@ void WholeImage::DecodeSequentialScan(const ScanContext& context, JPEGStreamRead
     delivery.writer.Start(delivery.StripeAt(0, 1).rowCount, delivery.output.Width(), false);
     const FinishOnExit finish(delivery.writer);
     for (uint32_t row = 0; row < mFrame.McuRows(); ++row) {
-        JexJPEGPlaneLayout unused = {};
-        delivery.writer.Tile(delivery.StripeAt(row * 8 * mFrame.maxVertical, 1), unused);
+        delivery.writer.Tile(delivery.StripeAt(row * 8 * mFrame.maxVertical, 1),
+                             delivery.output.planes);
         if (!DecodeScanRow({areas, mFrame.componentCount}, row, context, state)) {
             ThrowScanError(state);
         }

@@ -23,13 +23,13 @@ public:
     void DecodeProgressiveScan(const ScanContext& context, JPEGStreamReader& reader);
     // The writer hears of every such scan as if it were an image, but gets no samples yet.
     void DecodeSequentialScan(const ScanContext& context, JPEGStreamReader& reader,
-                              const StripeDelivery& delivery);
+                              StripeDelivery& delivery);
 
     // Delivers the image in stripes of so many MCU rows.
     void Output(StripeDelivery& delivery, uint32_t mcuRowsPerStripe,
                 DecodeTaskScheduler& scheduler) const;
 
-    // In place of output. The handler may be null.
+    // The handler may be null.
     void ReportBlocks(DecodeContentHandler* handler) const;
 
 private:

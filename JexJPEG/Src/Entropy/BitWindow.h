@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Entropy/EntropyState.h"
-#include "Entropy/Extend.h"
 
 #include <bit>
 #include <cstring>

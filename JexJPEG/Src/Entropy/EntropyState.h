@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Core/Recovery.h"
-#include "Entropy/HuffmanTable.h"
 #include "Parsing/ContentHandler.h"
 #include "Parsing/Headers.h"
+#include "Parsing/HuffmanTable.h"
 #include "Stream/InputBuffer.h"
 #include "Stream/StreamReader.h"
 

@@ -87,7 +87,8 @@ BlockFault DecodeACFirstBlock(int16_t* block, const Band& band, const HuffmanTab
     BitWindow window = OpenWindow(state);
     BlockFault fault = BlockFault::None;
     for (uint32_t k = band.first; k <= band.last; ++k) {
-        const CodedValue ac = TakeValue<false>(window, table, BlockFault::InvalidACCode, state);
+        // No code: the band ends.
+        const CodedValue ac = TakeValue<false>(window, table, BlockFault::None, state);
         fault = ac.fault;
         if (fault != BlockFault::None) {
             break;

@@ -33,6 +33,13 @@ struct FrameHeader {
     uint32_t PaddedBlockRows() const { return McuRows() * maxVertical; }
 };
 
+// What the stream's colour-transform segment says.
+enum class ColorTransform : uint32_t {
+    Converted = 0,    // segment with a transform: Y'CbCr or YCCK
+    NotConverted = 1, // segment without one: RGB or CMYK as stored
+    Unknown = 2,      // no segment: three components are Y'CbCr, four are CMYK
+};
+
 struct ScanComponent {
     uint8_t component = 0;  // index in the frame header
     uint8_t horizontal = 1; // blocks in an MCU of this scan; 1 x 1 when it stands alone

@@ -42,7 +42,7 @@ bool IsUnsupportedFrame(uint8_t marker) {
 } // namespace
 
 bool MarkerParser::ReadMarkers() {
-    if (!mStarted && !FindStartOfImage()) {
+    if (!mStarted && !PassStartOfImage()) {
         return false;
     }
     while (!mEnded) {
@@ -56,7 +56,7 @@ bool MarkerParser::ReadMarkers() {
     return false;
 }
 
-bool MarkerParser::FindStartOfImage() {
+bool MarkerParser::PassStartOfImage() {
     std::optional<uint8_t> marker;
     do {
         marker = FindNextMarker();
@@ -67,6 +67,20 @@ bool MarkerParser::FindStartOfImage() {
     mStarted = true;
     mContent->OnStartOfImage();
     return true;
+}
+
+void MarkerParser::PassEndOfImage() {
+    while (!mEnded && mReader.Ensure(2)) {
+        const uint8_t code = mReader.Window()[0] == 0xFF ? mReader.PeekSecondByte() : 0;
+        if (IsDataRemnant(code) || code == 0xFF) {
+            mReader.DropByte();
+            continue;
+        }
+        if (code == kEOI) {
+            mReader.DropTwoBytes();
+        }
+        mEnded = true;
+    }
 }
 
 void MarkerParser::ReadTables() {
@@ -202,6 +216,17 @@ SegmentPayload MarkerParser::ReadPayload(uint32_t length) {
     }
     mReader.Read(mPayload.data(), length);
     return mPayload.span().first(length);
+}
+
+bool FindStartOfImage(std::span<const uint8_t>& bytes) {
+    constexpr uint8_t kStart[] = {0xFF, kSOI};
+    const auto found =
+        std::search(bytes.begin(), bytes.end(), std::begin(kStart), std::end(kStart));
+    if (found == bytes.end()) {
+        return false;
+    }
+    bytes = {found + std::size(kStart), bytes.end()};
+    return true;
 }
 
 } // namespace JexJPEG::Impl

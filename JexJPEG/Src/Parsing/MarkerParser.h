@@ -6,6 +6,7 @@
 #include "Stream/StreamReader.h"
 
 #include <optional>
+#include <span>
 
 namespace JexJPEG::Impl {
 
@@ -25,13 +26,16 @@ public:
     // at a frame that can't be decoded, or where the data ends and that is tolerated.
     bool ReadMarkers();
 
+    // From the last scan's data to what follows the image. Any marker but the end marker stays.
+    void PassEndOfImage();
+
     // A stream that holds tables for the image streams to come, and nothing else.
     void ReadTables();
 
 private:
     enum class Next { Marker, ScanData, End };
 
-    bool FindStartOfImage();
+    bool PassStartOfImage();
     std::optional<uint8_t> FindNextMarker();
     Next ReadSegment(uint8_t marker);
     Next DispatchSegment(uint8_t marker, uint32_t length);
@@ -53,5 +57,9 @@ private:
     bool mStarted = false;
     bool mEnded = false;
 };
+
+// Cuts off what stands before an image in memory, and its start marker. False, and no change, when
+// there is none.
+bool FindStartOfImage(std::span<const uint8_t>& bytes);
 
 } // namespace JexJPEG::Impl

@@ -25,20 +25,6 @@ int32_t FixedPoint(float scaled) {
         std::min(scaled * 65536.0 + 0.5, double{std::numeric_limits<int32_t>::max()}));
 }
 
-void PrepareReducedQuantTables(QuantTableRecord& record) {
-    constexpr int kRows[4] = {0, 2, 1, 3};
-    for (int i = 0; i < 16; ++i) {
-        const int position = 8 * kRows[i / 4] + i % 4;
-        record.reduced4Values[i] = record.valuesTimes4[position];
-        record.reduced4Factors[i] = record.aanFactors[position];
-    }
-    constexpr int kCorner[4] = {0, 1, 16, 17};
-    for (int i = 0; i < 4; ++i) {
-        record.reduced2Values[i] = record.valuesTimes4[kCorner[i]];
-        record.reduced2Factors[i] = record.aanFactors[kCorner[i]];
-    }
-}
-
 } // namespace
 
 QuantTableRecord BuildQuantTableRecord(std::span<const uint16_t, 64> values) {
@@ -46,18 +32,13 @@ QuantTableRecord BuildQuantTableRecord(std::span<const uint16_t, 64> values) {
     record.defined = true;
     DequantTable& dequant = record.dequant;
     for (int k = 0; k < 64; ++k) {
-        record.scaledValues[k] = static_cast<float>(values[k]) * kAANFactors[k];
-        record.aanFactors[k] = static_cast<uint16_t>(kAANFactors[k] * 16384.0 + 0.5);
-        record.valuesTimes4[k] = static_cast<uint16_t>(values[k] * 4);
-
-        const int32_t scaled = FixedPoint(record.scaledValues[k]);
+        const int32_t scaled = FixedPoint(static_cast<float>(values[k]) * kAANFactors[k]);
         dequant.values[k] = values[k];
         dequant.scaled[k] = scaled;
         dequant.scaledLow[k] = static_cast<int16_t>(scaled);
         dequant.scaledHigh[k] =
             static_cast<int16_t>((int64_t{scaled} - dequant.scaledLow[k]) >> 16);
     }
-    PrepareReducedQuantTables(record);
     return record;
 }
 

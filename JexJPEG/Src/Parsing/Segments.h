@@ -2,10 +2,9 @@
 // the length) and throw an Exception with the segment's code when it is malformed.
 #pragma once
 
-#include "Decoding/RowConverters.h"
-#include "Entropy/HuffmanTable.h"
 #include "Parsing/ContentHandler.h"
 #include "Parsing/Headers.h"
+#include "Parsing/HuffmanTable.h"
 #include "Parsing/QuantTables.h"
 
 #include <cstdint>

@@ -10,20 +10,6 @@ namespace {
 
 constexpr uint32_t kStripeRows = 8;
 
-uint32_t PlaneCount(const JexJPEGImageInfo& info) {
-    switch (info.colorType) {
-    case eJexJPEGColorGrey:
-        return 1;
-    case eJexJPEGColorFourComponents:
-    case eJexJPEGColorARGB:
-        return 4;
-    case eJexJPEGColorNative:
-        return info.componentCount;
-    default:
-        return 3;
-    }
-}
-
 } // namespace
 
 JPEGScaledDecoder::JPEGScaledDecoder(const JexJPEGReader& source,
@@ -63,8 +49,8 @@ void JPEGScaledDecoder::Decode(uint32_t colorType, const JexJPEGTiledContentWrit
     const ContentWriter content(writer);
     const FinishOnExit finish(content);
     content.Start(stripe.rowCount, stripe.columnCount, false);
+    JexJPEGPlaneLayout layout = {};
     for (; stripe.rowCount > 0; stripe = GetStripeInfo()) {
-        JexJPEGPlaneLayout layout = {};
         content.Tile(stripe, layout);
         DecodeNextStripe(layout);
         content.TileDone(stripe, layout);
@@ -74,7 +60,7 @@ void JPEGScaledDecoder::Decode(uint32_t colorType, const JexJPEGTiledContentWrit
 void JPEGScaledDecoder::DecodeNextStripe(const JexJPEGPlaneLayout& layout) {
     const JexJPEGStripe stripe = GetStripeInfo();
     const JexJPEGImageInfo info = OutputInfo();
-    const uint32_t planeCount = PlaneCount(info);
+    const uint32_t planeCount = PlaneCount(info.colorType, info.componentCount);
     if (std::find(layout.planes, layout.planes + planeCount, nullptr) != layout.planes + planeCount)
         ThrowInvalidArgument();
     if (!mResampler) {
@@ -88,9 +74,7 @@ void JPEGScaledDecoder::DecodeNextStripe(const JexJPEGPlaneLayout& layout) {
 }
 
 void JPEGScaledDecoder::InnerRows::WriteRows(uint8_t* const (&planes)[4], int64_t rowStep) {
-    JexJPEGPlaneLayout layout = {{}, 1, rowStep, 4};
-    std::copy(planes, planes + 4, layout.planes);
-    mDecoder.DecodeNextStripe(layout);
+    mDecoder.DecodeRows(planes, NextRowCount(), rowStep, false);
 }
 
 } // namespace JexJPEG::Impl

@@ -3,7 +3,6 @@
 #include "Core/Exceptions.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace JexJPEG::Impl {
 

@@ -28,9 +28,7 @@ public:
     Interval OpenNextInterval();
     Interval CurrentInterval() const { return mCurrent; }
 
-    bool Ensure(uint32_t count) override { return IsAvailable(count); }
-    bool IsAvailable(uint32_t count) const override { return Window().size() >= count; }
-    uint32_t BytesAvailable() override { return static_cast<uint32_t>(Window().size()); }
+    bool Ensure(uint32_t count) override { return Window().size() >= count; }
 
 private:
     struct Entry {

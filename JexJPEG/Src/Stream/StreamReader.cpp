@@ -3,7 +3,6 @@
 #include "Core/Exceptions.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace JexJPEG::Impl {
 
@@ -23,24 +22,6 @@ bool JPEGStreamReader::Ensure(uint32_t count) {
     }
     SetWindow(mLookahead, mLookahead + held);
     return held == wanted;
-}
-
-bool JPEGStreamReader::IsAvailable(uint32_t) const {
-    return true;
-}
-
-uint32_t JPEGStreamReader::BytesAvailable() {
-    Ensure(1);
-    return static_cast<uint32_t>(Window().size());
-}
-
-uint8_t JPEGStreamReader::ReadNibble() {
-    mNibblePending = !mNibblePending;
-    if (mNibblePending) {
-        mPendingByte = ReadByte();
-        return mPendingByte >> 4;
-    }
-    return mPendingByte & 15;
 }
 
 void JPEGStreamReader::Read(void* buffer, uint32_t count) {

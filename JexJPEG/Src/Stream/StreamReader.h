@@ -22,13 +22,13 @@ public:
     // two: what lies beyond can't be known, and the answer is then true. Never throws for a source
     // that has ended or failed.
     virtual bool Ensure(uint32_t count);
-    // The same from what is known already, without asking the source.
-    virtual bool IsAvailable(uint32_t count) const;
     // Bytes at hand; 0 only at the end of the data.
-    virtual uint32_t BytesAvailable();
+    uint32_t BytesAvailable() {
+        Ensure(1);
+        return static_cast<uint32_t>(Window().size());
+    }
 
     // Each throws -106 when the source ends or fails first.
-    uint8_t PeekByte() { return Need(1)[0]; }
     uint8_t PeekSecondByte() { return Need(2)[1]; }
     void DropByte() { mNext = Need(1) + 1; }
     void DropTwoBytes() { mNext = Need(2) + 2; }
@@ -40,8 +40,6 @@ public:
         DropTwoBytes();
         return static_cast<uint16_t>(mNext[-2] << 8 | mNext[-1]);
     }
-    // High nibble first, then the low one of the same byte.
-    uint8_t ReadNibble();
     void Read(void* buffer, uint32_t count);
     // Throws -107 when the source can't skip that far.
     void Skip(uint32_t count);
@@ -73,8 +71,6 @@ private:
     const uint8_t* mNext = nullptr;
     const uint8_t* mEnd = nullptr;
     bool mSourceFailed = false;
-    bool mNibblePending = false;
-    uint8_t mPendingByte = 0;
     uint8_t mLookahead[2] = {};
 };
 

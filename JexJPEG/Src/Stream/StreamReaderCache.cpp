@@ -2,6 +2,7 @@
 
 #include "Core/Exceptions.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace JexJPEG::Impl {
@@ -12,7 +13,7 @@ JPEGStreamReaderCache::JPEGStreamReaderCache(const JexJPEGReader& source, uint32
 }
 
 bool JPEGStreamReaderCache::Ensure(uint32_t count) {
-    uint32_t held = BytesAvailable();
+    uint32_t held = static_cast<uint32_t>(Window().size());
     if (held >= count) {
         return true;
     }
@@ -32,14 +33,6 @@ bool JPEGStreamReaderCache::Ensure(uint32_t count) {
     }
     SetWindow(mBuffer.get(), mBuffer.get() + held);
     return held >= count;
-}
-
-bool JPEGStreamReaderCache::IsAvailable(uint32_t count) const {
-    return Window().size() >= count;
-}
-
-uint32_t JPEGStreamReaderCache::BytesAvailable() {
-    return static_cast<uint32_t>(Window().size());
 }
 
 // Doubles the buffer until it holds that many bytes, and keeps the unread ones.

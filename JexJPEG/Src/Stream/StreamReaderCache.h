@@ -16,8 +16,6 @@ public:
 
     // Grows the buffer to hold count bytes; throws -103 or -108 when it can't.
     bool Ensure(uint32_t count) override;
-    bool IsAvailable(uint32_t count) const override;
-    uint32_t BytesAvailable() override;
 
 private:
     void Grow(uint64_t needed);

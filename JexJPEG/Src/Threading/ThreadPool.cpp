@@ -1,8 +1,9 @@
 #include "Threading/ThreadPool.h"
 
+#include <JexJPEG/Functions.h>
+
 #include <algorithm>
 #include <mutex>
-#include <system_error>
 #include <utility>
 
 #ifdef __linux__
@@ -39,7 +40,7 @@ ThreadPool::ThreadPool(uint32_t threadCount, ThreadStarter start) {
     try {
         while (mThreads.size() < threadCount)
             mThreads.push_back(start(mQueue));
-    } catch (const std::system_error&) {
+    } catch (...) {
         Shutdown();
         throw -1;
     }

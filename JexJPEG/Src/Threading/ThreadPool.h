@@ -33,11 +33,7 @@ private:
 // The processors that this process may use, at least 1.
 uint32_t GetProcessorCount();
 
-// One thread a processor, made on first use.
+// Made on first use, and again after DestroyThreadPool.
 std::shared_ptr<ThreadPool> GetThreadPool();
-// Only the first call with a cap other than 0 counts, and only for a pool made afterwards.
-void SetMaxThreads(uint32_t cap);
-// Returns when every thread has ended. The next GetThreadPool makes a new pool.
-void DestroyThreadPool();
 
 } // namespace JexThreading

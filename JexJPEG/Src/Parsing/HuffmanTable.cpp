@@ -1,6 +1,4 @@
-#include "Entropy/HuffmanTable.h"
-
-#include "Entropy/Extend.h"
+#include "Parsing/HuffmanTable.h"
 
 #include <algorithm>
 
