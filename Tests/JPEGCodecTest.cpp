@@ -123,6 +123,16 @@ TEST_F(JPEGCodec, RefusesOtherFormatsAndReportsDamage) {
     EXPECT_EQ(Decode(image, kPixelFormat_bgrx, pixels), CodecErrorType::None);
 }
 
+TEST_F(JPEGCodec, MakesNoMemoryForWhatAHeaderClaims) {
+    Bytes image = MakeImage("-progressive");
+    const uint8_t startOfFrame[] = {0xFF, 0xC2};
+    const auto frame = std::ranges::search(image, startOfFrame).begin();
+    ASSERT_NE(frame, image.end());
+    std::fill_n(frame + 5, 4, uint8_t(0xFF)); // height and width
+    const HostPixels pixels(kPixelFormat_bgrx, kWidth, kHeight);
+    EXPECT_EQ(Decode(image, kPixelFormat_bgrx, pixels), CodecErrorType::Failed);
+}
+
 TEST_F(JPEGCodec, CompressorHandsOnTheRows) {
     const auto compressor = MakeCompressor(CodecType::JPEG);
     PixelFormats formats;

@@ -41,6 +41,12 @@ JexJPEGPlaneLayout LayoutFor(const PixelFormat& format, KPixHand pixels, int hei
     return layout;
 }
 
+// Every block of 64 pixels takes a bit at least. No memory is made for what a damaged header
+// claims.
+bool CanHoldImage(size_t streamBytes, const JexJPEGImageInfo& image) {
+    return uint64_t(image.outputWidth) * image.outputHeight / 64 <= uint64_t(streamBytes) * 8;
+}
+
 // Decodes one image; lives for one frame.
 class JPEGDecompressor : public DecompressorBase {
 public:
@@ -78,6 +84,8 @@ CodecErrorType JPEGDecompressor::DecompressPixels(const void* data, size_t size,
     JexJPEGDecoderSetOptions(decoder.Get(), &options);
     JexJPEGImageInfo image;
     decoder.ReadHeader(image);
+    if (!CanHoldImage(size, image))
+        return CodecErrorType::BackEndFailed;
 
     // An image that is larger than the request is decoded beside the destination and cut.
     Rect room;
