@@ -2,6 +2,7 @@
 #include "Wendrix/CodecFactory.h"
 
 #include <Session/HostSession.h>
+#include <SpeedRatio.h>
 #include <Tarvel/KPix.h>
 
 extern "C" {
@@ -9,8 +10,6 @@ extern "C" {
 #include <libavutil/log.h>
 }
 
-#include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstring>
 #include <functional>
@@ -25,7 +24,6 @@ using Bytes = std::vector<uint8_t>;
 namespace {
 
 constexpr int kWidth = 1920, kHeight = 1080;
-constexpr int kTurns = 15;
 
 // Some noise, as a camera would make.
 Bytes RunFFmpeg(const std::string& options) {
@@ -45,10 +43,7 @@ void Check(bool works) {
         throw std::runtime_error("a codec failed");
 }
 
-// One codec's work on one frame, over and over.
-using Work = std::function<void()>;
-
-Work OurDecoder(CodecType type, const PixelFormat& format, const Bytes& frame) {
+BenchmarkWork OurDecoder(CodecType type, const PixelFormat& format, const Bytes& frame) {
     std::shared_ptr<DecompressorBase> decompressor;
     CodecFactory::MakeDecompressor(type, decompressor, CodecVendor::Software);
     quoncore::proplist::PropList parameters;
@@ -81,7 +76,7 @@ std::shared_ptr<AVCodecContext> OpenPeer(const AVCodec* codec, int threads,
     return context;
 }
 
-Work PeerDecoder(const char* name, int threads, uint32_t tag, const Bytes& frame) {
+BenchmarkWork PeerDecoder(const char* name, int threads, uint32_t tag, const Bytes& frame) {
     const auto context =
         OpenPeer(avcodec_find_decoder_by_name(name), threads, [=](AVCodecContext& opened) {
             opened.codec_tag = tag;
@@ -98,7 +93,7 @@ Work PeerDecoder(const char* name, int threads, uint32_t tag, const Bytes& frame
     };
 }
 
-Work OurAnimationWriter(const Bytes& argb) {
+BenchmarkWork OurAnimationWriter(const Bytes& argb) {
     std::shared_ptr<CompressorBase> compressor;
     CodecFactory::MakeCompressor(CodecType::Animation, compressor);
     compressor->BeginCompression(kWidth, kHeight, true, 0, quonmediatypes::kPixelFormat_argb, {});
@@ -110,7 +105,7 @@ Work OurAnimationWriter(const Bytes& argb) {
     };
 }
 
-Work PeerAnimationWriter(const Bytes& argb) {
+BenchmarkWork PeerAnimationWriter(const Bytes& argb) {
     const auto context =
         OpenPeer(avcodec_find_encoder_by_name("qtrle"), 1, [](AVCodecContext& opened) {
             opened.pix_fmt = AV_PIX_FMT_ARGB;
@@ -132,28 +127,12 @@ Work PeerAnimationWriter(const Bytes& argb) {
     };
 }
 
-double Milliseconds(const Work& work) {
-    const auto start = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
-        .count();
-}
-
-void Compare(const char* name, const Work& ours, const Work& peer) {
-    double best = 1e9, peerBest = 1e9;
-    for (int turn = 0; turn < kTurns; ++turn) {
-        best = std::min(best, Milliseconds(ours));
-        peerBest = std::min(peerBest, Milliseconds(peer));
-    }
-    std::printf("%-24s %8.2f ms  %8.2f ms   x %.2f\n", name, best, peerBest, peerBest / best);
-}
-
 } // namespace
 
 int main() {
     av_log_set_level(AV_LOG_ERROR);
     const Session::HostSession session;
-    std::printf("%-24s %11s  %11s   times as fast\n", "", "ours", "libavcodec");
+    PrintSpeedHeader("ours", "libavcodec");
 
     const struct {
         const char* name;
@@ -166,19 +145,21 @@ int main() {
         {"Hap DXT5", "-format hap_alpha", MKTAG('H', 'a', 'p', '5')}};
     for (const auto& texture : hapTextures) {
         const Bytes frame = RunFFmpeg(std::string("-pix_fmt rgba -c:v hap ") + texture.options);
-        Compare(texture.name, OurDecoder(CodecType::Hap, quonmediatypes::kPixelFormat_bgra, frame),
-                PeerDecoder("hap", 1, texture.tag, frame));
+        PrintSpeedRatio(texture.name,
+                        OurDecoder(CodecType::Hap, quonmediatypes::kPixelFormat_bgra, frame),
+                        PeerDecoder("hap", 1, texture.tag, frame));
     }
 
     const Bytes argb = RunFFmpeg("-c:v rawvideo"), animation = RunFFmpeg("-c:v qtrle");
-    Compare("Animation, writing", OurAnimationWriter(argb), PeerAnimationWriter(argb));
-    Compare("Animation, reading",
-            OurDecoder(CodecType::Animation, quonmediatypes::kPixelFormat_argb, animation),
-            PeerDecoder("qtrle", 1, 0, animation));
+    PrintSpeedRatio("Animation, writing", OurAnimationWriter(argb), PeerAnimationWriter(argb));
+    PrintSpeedRatio("Animation, reading",
+                    OurDecoder(CodecType::Animation, quonmediatypes::kPixelFormat_argb, animation),
+                    PeerDecoder("qtrle", 1, 0, animation));
 
     // libavcodec stops at Y'CbCr planes here.
     const Bytes jpeg = RunFFmpeg("-pix_fmt yuvj420p -c:v mjpeg -q:v 3");
     for (const auto& [name, format] : {std::pair{"JPEG to bgrx", quonmediatypes::kPixelFormat_bgrx},
                                        {"JPEG to vuyx", quonmediatypes::kPixelFormat_vuyx}})
-        Compare(name, OurDecoder(CodecType::JPEG, format, jpeg), PeerDecoder("mjpeg", 1, 0, jpeg));
+        PrintSpeedRatio(name, OurDecoder(CodecType::JPEG, format, jpeg),
+                        PeerDecoder("mjpeg", 1, 0, jpeg));
 }

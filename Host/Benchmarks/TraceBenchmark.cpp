@@ -1,30 +1,27 @@
 // What a trace call costs that is off, beside the plain loads it can't do without.
 #include "quoncore/debug.h"
 
-#include <benchmark/benchmark.h>
+#include <SpeedRatio.h>
 
-namespace {
+#include <cstdlib>
 
-void TwoLoadsAndACompare(benchmark::State& state) {
-    static constinit std::atomic<uint64_t> first{2};
-    static constinit std::atomic<uint64_t> second{2};
-    for (auto _ : state) {
-        if (first.load(std::memory_order_acquire) != second.load(std::memory_order_relaxed))
-            state.SkipWithError("unequal");
-        benchmark::ClobberMemory();
-    }
+int main() {
+    constexpr int kCalls = 100000;
+    PrintSpeedHeader("trace is off", "two loads");
+    PrintSpeedRatio(
+        "100000 calls",
+        [] {
+            for (int call = 0; call < kCalls; ++call) {
+                QUON_TRACE(5, "Benchmark", "never composed " << call);
+                KeepMemory();
+            }
+        },
+        [] {
+            static constinit std::atomic<uint64_t> first{2}, second{2};
+            for (int call = 0; call < kCalls; ++call) {
+                if (first.load(std::memory_order_acquire) != second.load(std::memory_order_relaxed))
+                    std::abort();
+                KeepMemory();
+            }
+        });
 }
-
-void TraceThatIsOff(benchmark::State& state) {
-    for (auto _ : state) {
-        QUON_TRACE(5, "Benchmark", "never composed " << state.iterations());
-        benchmark::ClobberMemory();
-    }
-}
-
-BENCHMARK(TwoLoadsAndACompare);
-BENCHMARK(TraceThatIsOff);
-
-} // namespace
-
-BENCHMARK_MAIN();

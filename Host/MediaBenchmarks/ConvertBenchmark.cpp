@@ -1,12 +1,12 @@
 // Conversions of a picture of 1920 x 1080 on one thread, beside libswscale's.
 #include "Plexar/Convert.h"
 
-#include <algorithm>
+#include <SpeedRatio.h>
+
 #include <array>
-#include <chrono>
-#include <cstdio>
-#include <limits>
+#include <memory>
 #include <random>
+#include <string>
 #include <vector>
 
 extern "C" {
@@ -39,7 +39,6 @@ const Pair kPairs[] = {
     {kPixelFormat_v211, kPixelFormat_nv12, AV_PIX_FMT_YUV422P10, AV_PIX_FMT_NV12},
     {kPixelFormat_v211, kPixelFormat_uyv7, AV_PIX_FMT_YUV422P10, AV_PIX_FMT_UYVY422},
     {kPixelFormat_v211, kPixelFormat_bgra, AV_PIX_FMT_YUV422P10, AV_PIX_FMT_BGRA},
-    {kPixelFormat_v211, kPixelFormat_UYv7, AV_PIX_FMT_YUV422P10, AV_PIX_FMT_NONE},
     {kPixelFormat_p010, kPixelFormat_v211, AV_PIX_FMT_P010, AV_PIX_FMT_YUV422P10},
     {kPixelFormat_p010, kPixelFormat_bgra, AV_PIX_FMT_P010, AV_PIX_FMT_BGRA},
     {kPixelFormat_BGra, kPixelFormat_bgra, AV_PIX_FMT_GBRAPF32, AV_PIX_FMT_BGRA},
@@ -48,7 +47,6 @@ const Pair kPairs[] = {
     {kPixelFormat_bgra, kPixelFormat_BGra, AV_PIX_FMT_BGRA, AV_PIX_FMT_GBRAPF32},
     {kPixelFormat_Argb, kPixelFormat_v211, AV_PIX_FMT_BGRA64, AV_PIX_FMT_YUV422P10},
     {kPixelFormat_y417, kPixelFormat_v211, AV_PIX_FMT_AYUV64, AV_PIX_FMT_YUV422P10},
-    {kPixelFormat_vUYa, kPixelFormat_y417, AV_PIX_FMT_NONE, AV_PIX_FMT_NONE},
 };
 
 struct PeerPicture {
@@ -70,60 +68,38 @@ struct PeerPicture {
     int rowBytes[4] = {};
 };
 
-// The best of many runs, since others use the machine too.
-template<typename Run>
-double MeasureMilliseconds(const Run& run) {
-    double best = std::numeric_limits<double>::max();
-    for (int i = 0; i < 15; ++i) {
-        const auto start = std::chrono::steady_clock::now();
-        run();
-        const std::chrono::duration<double, std::milli> time =
-            std::chrono::steady_clock::now() - start;
-        best = std::min(best, time.count());
-    }
-    return best;
+BenchmarkWork ConvertWithPeer(const Pair& pair) {
+    const std::shared_ptr<SwsContext> context(sws_getContext(kWidth, kHeight, pair.peerFrom, kWidth,
+                                                             kHeight, pair.peerTo, SWS_BILINEAR,
+                                                             nullptr, nullptr, nullptr),
+                                              sws_freeContext);
+    const auto from = std::make_shared<PeerPicture>(pair.peerFrom);
+    const auto to = std::make_shared<PeerPicture>(pair.peerTo);
+    return [=] {
+        sws_scale(context.get(), from->planes, from->rowBytes, 0, kHeight, to->planes,
+                  to->rowBytes);
+    };
 }
 
-double MeasurePeer(const Pair& pair) {
-    if (pair.peerFrom == AV_PIX_FMT_NONE || pair.peerTo == AV_PIX_FMT_NONE)
-        return 0;
-    SwsContext* context = sws_getContext(kWidth, kHeight, pair.peerFrom, kWidth, kHeight,
-                                         pair.peerTo, SWS_BILINEAR, nullptr, nullptr, nullptr);
-    if (!context)
-        return 0;
-    const PeerPicture from(pair.peerFrom);
-    const PeerPicture to(pair.peerTo);
-    const double time = MeasureMilliseconds([&] {
-        sws_scale(context, from.planes, from.rowBytes, 0, kHeight, to.planes, to.rowBytes);
-    });
-    sws_freeContext(context);
-    return time;
-}
-
-double Measure(const Pair& pair) {
-    std::vector<uint8_t> from(PixelFormatSize(pair.from, kWidth, kHeight));
-    std::vector<uint8_t> to(PixelFormatSize(pair.to, kWidth, kHeight));
-    return MeasureMilliseconds([&] {
+BenchmarkWork Convert(const Pair& pair) {
+    return [=, from = std::vector<uint8_t>(PixelFormatSize(pair.from, kWidth, kHeight)),
+            to = std::vector<uint8_t>(PixelFormatSize(pair.to, kWidth, kHeight))]() mutable {
         Plexar_Convert(from.data(), UncompressedPixelFormatRowBytes(pair.from, kWidth),
                        Plexar_QUONPixelFormatToPlexarPixelFormat(pair.from), to.data(),
                        UncompressedPixelFormatRowBytes(pair.to, kWidth),
                        Plexar_QUONPixelFormatToPlexarPixelFormat(pair.to), kWidth, kHeight, 4);
-    });
+    };
+}
+
+std::string Name(const PixelFormat& format) {
+    return {reinterpret_cast<const char*>(&format.code), 4};
 }
 
 } // namespace
 
 int main() {
-    std::printf("from  to        ms   libswscale ms   times as fast\n");
-    for (const Pair& pair : kPairs) {
-        const double ours = Measure(pair);
-        const double peer = MeasurePeer(pair);
-        const auto name = [](const PixelFormat& format) {
-            return reinterpret_cast<const char*>(&format.code);
-        };
-        std::printf("%.4s  %.4s  %6.2f", name(pair.from), name(pair.to), ours);
-        if (peer > 0)
-            std::printf("  %14.2f  %14.1f", peer, peer / ours);
-        std::printf("\n");
-    }
+    PrintSpeedHeader("ours", "libswscale");
+    for (const Pair& pair : kPairs)
+        PrintSpeedRatio((Name(pair.from) + " to " + Name(pair.to)).c_str(), Convert(pair),
+                        ConvertWithPeer(pair));
 }

@@ -1,94 +1,84 @@
-// The kernel families side by side: blocks and pixels a second.
-#include "Decoding/Upsampling.h"
+// The forms of every kernel family beside its scalar one.
 #include "Kernels/InverseDCT.h"
 #include "Kernels/Rows.h"
 #include "Parsing/QuantTables.h"
 
-#include <benchmark/benchmark.h>
+#include <SpeedRatio.h>
 
 #include <array>
+#include <memory>
 #include <random>
+#include <string>
 #include <vector>
 
 using namespace JexJPEG::Impl;
 
 namespace {
 
-void InverseDCT(benchmark::State& state, IDCTEntry entry) {
+// Blocks whose last coefficient stands before `count`.
+BenchmarkWork InverseDCT(IDCTEntry entry, int32_t count) {
     constexpr int kBlocks = 120;
-    const auto count = static_cast<int32_t>(state.range(0));
     std::mt19937 random(1);
     std::array<uint16_t, 64> values;
     values.fill(16);
-    const QuantTableRecord record = BuildQuantTableRecord(values);
-    std::vector<int16_t> coefficients(64 * kBlocks), out(64 * kBlocks);
+    std::vector<int16_t> coefficients(64 * kBlocks);
     const int corner = count > 10 ? 8 : count > 3 ? 4 : count > 1 ? 2 : 1;
     for (int i = 0; i < 64 * kBlocks; ++i)
         if (i % 64 / 8 < corner && i % 8 < corner)
-            coefficients[i] = static_cast<int16_t>(random() % 21) - 10;
-    for (auto _ : state) {
+            coefficients[size_t(i)] = int16_t(int(random() % 21) - 10);
+    return [=, record = BuildQuantTableRecord(values),
+            out = std::vector<int16_t>(64 * kBlocks)]() mutable {
         for (int block = 0; block < kBlocks; ++block)
-            entry(&out[8 * block], &coefficients[64 * block], 8 * kBlocks, record.dequant, count, 1,
-                  1);
-        benchmark::ClobberMemory();
-    }
-    state.SetItemsProcessed(state.iterations() * kBlocks);
+            entry(&out[size_t(8 * block)], &coefficients[size_t(64 * block)], 8 * kBlocks,
+                  record.dequant, count, 1, 1);
+        KeepMemory();
+    };
 }
-BENCHMARK_CAPTURE(InverseDCT, Scalar, IDCTDispatchScalar)->Arg(1)->Arg(3)->Arg(10)->Arg(63);
-BENCHMARK_CAPTURE(InverseDCT, Vector, IDCTDispatchVector)->Arg(1)->Arg(3)->Arg(10)->Arg(63);
-BENCHMARK_CAPTURE(InverseDCT, Fast16, IDCTDispatchFast16)->Arg(1)->Arg(3)->Arg(10)->Arg(63);
 
-void Rows(benchmark::State& state, RowConverter converter, uint32_t columnStep) {
+BenchmarkWork Rows(RowConverter converter, bool isYCbCr) {
     constexpr int kWidth = 960, kRows = 16;
-    std::vector<int16_t> samples(kWidth * kRows * 3, 100);
-    std::vector<uint8_t> pixels(kWidth * kRows * 4);
-    JexJPEGPlaneLayout planes{};
-    for (int i = 0; i < 4; ++i)
-        planes.planes[i] = pixels.data() + i * (columnStep == 4 ? 1 : kWidth * kRows);
-    planes.columnStep = columnStep;
-    planes.rowStep = int64_t{kWidth} * columnStep;
-    RowConversion rows;
-    for (int i = 0; i < 3; ++i)
-        rows.components[i] = samples.data() + i * kWidth * kRows;
-    rows.step = kWidth;
-    rows.count = kWidth;
-    rows.rows = kRows;
-    rows.planes = &planes;
-    rows.componentCount = 3;
-    rows.fillFirstPlane = converter != ConvertRowsNativeVector && converter != ConvertRowsNative;
-    for (auto _ : state) {
+    const auto samples = std::make_shared<std::vector<int16_t>>(kWidth * kRows * 3, int16_t(100));
+    const auto pixels = std::make_shared<std::vector<uint8_t>>(kWidth * kRows * 4);
+    return [=] {
+        JexJPEGPlaneLayout planes{{}, 4, int64_t{kWidth} * 4, 4};
+        for (int i = 0; i < 4; ++i)
+            planes.planes[i] = pixels->data() + i;
+        RowConversion rows;
+        for (int i = 0; i < 3; ++i)
+            rows.components[i] = samples->data() + i * kWidth * kRows;
+        rows.step = kWidth;
+        rows.count = kWidth;
+        rows.rows = kRows;
+        rows.planes = &planes;
+        rows.componentCount = 3;
+        rows.fillFirstPlane = isYCbCr;
         converter(rows);
-        benchmark::ClobberMemory();
-    }
-    state.SetItemsProcessed(state.iterations() * kWidth * kRows);
+        KeepMemory();
+    };
 }
-BENCHMARK_CAPTURE(Rows, YCbCrScalarARGB, ConvertRowsYCbCrToRGB, 4);
-BENCHMARK_CAPTURE(Rows, YCbCrVectorARGB, ConvertRowsYCbCrToRGBVector, 4);
-BENCHMARK_CAPTURE(Rows, YCbCrVectorPlanar, ConvertRowsYCbCrToRGBVectorPlanar, 1);
-BENCHMARK_CAPTURE(Rows, NativeScalarOfFourBytes, ConvertRowsNative, 4);
-BENCHMARK_CAPTURE(Rows, NativeVectorOfFourBytes, ConvertRowsNativeVector, 4);
-
-void Upsample(benchmark::State& state) {
-    std::vector<int16_t> in(1000, 7), out(2000);
-    for (auto _ : state) {
-        UpsampleRow(out.data(), in.data(), 1000, 2, UpsamplingMode(state.range(0)), 0, 0);
-        benchmark::ClobberMemory();
-    }
-    state.SetItemsProcessed(state.iterations() * 2000);
-}
-BENCHMARK(Upsample)->Arg(0)->Arg(211)->Arg(212);
 
 } // namespace
 
-int main(int argc, char** argv) {
-    if (AvailableInstructionSet() == InstructionSet::AVX2) {
-        benchmark::RegisterBenchmark("Rows/YCbCrVectorARGBAVX2", Rows,
-                                     ConvertRowsYCbCrToRGBVectorAVX2, 4);
-        for (const int count : {1, 3, 10, 63})
-            benchmark::RegisterBenchmark("InverseDCT/VectorAVX2", InverseDCT,
-                                         IDCTDispatchVectorAVX2)
-                ->Arg(count);
+int main() {
+    const bool hasAVX2 = AvailableInstructionSet() == InstructionSet::AVX2;
+    PrintSpeedHeader("vector", "scalar");
+    for (const int32_t count : {1, 3, 10, 63}) {
+        const auto compare = [count](const char* form, IDCTEntry entry) {
+            const std::string name =
+                std::string("transform, ") + form + ", end " + std::to_string(count);
+            PrintSpeedRatio(name.c_str(), InverseDCT(entry, count),
+                            InverseDCT(IDCTDispatchScalar, count));
+        };
+        compare("SSE2", IDCTDispatchVector);
+        compare("fast SSE2", IDCTDispatchFast16);
+        if (hasAVX2)
+            compare("AVX2", IDCTDispatchVectorAVX2);
     }
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
+    const BenchmarkWork scalar = Rows(ConvertRowsYCbCrToRGB, true);
+    PrintSpeedRatio("Y'CbCr to ARGB, SSE2", Rows(ConvertRowsYCbCrToRGBVector, true), scalar);
+    if (hasAVX2)
+        PrintSpeedRatio("Y'CbCr to ARGB, AVX2", Rows(ConvertRowsYCbCrToRGBVectorAVX2, true),
+                        scalar);
+    PrintSpeedRatio("components as coded, SSE2", Rows(ConvertRowsNativeVector, false),
+                    Rows(ConvertRowsNative, false));
 }

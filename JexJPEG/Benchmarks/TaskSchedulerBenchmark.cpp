@@ -1,10 +1,11 @@
-// What a schedule-and-wait round costs beside running the same tasks one after the other: the
-// decoder pays it for every row of MCUs.
+// A schedule-and-wait round on the pool beside the same tasks one after the other: the decoder pays
+// it again and again.
 #include <JexJPEG/Functions.h>
 
-#include <benchmark/benchmark.h>
+#include <SpeedRatio.h>
 
-#include <chrono>
+#include <memory>
+#include <string>
 
 namespace {
 
@@ -16,25 +17,28 @@ uint32_t Spin(void* context) {
     return 0;
 }
 
-void Round(benchmark::State& state) {
+BenchmarkWork Round(uint32_t schedulerKind, int tasks, int64_t microseconds) {
     JexJPEGTaskScheduler scheduler;
-    JexJPEG::MakeTaskScheduler(&scheduler, static_cast<uint32_t>(state.range(0)));
-    void* worker = scheduler.createWorker(nullptr, nullptr);
-    int64_t microseconds = state.range(2);
-    const JexThreading::Task task{&microseconds, Spin, "Spin"};
-    for (auto _ : state) {
-        for (int64_t i = 0; i < state.range(1); ++i)
-            scheduler.schedule(worker, &task);
-        scheduler.wait(worker);
-    }
-    scheduler.releaseWorker(worker);
+    JexJPEG::MakeTaskScheduler(&scheduler, schedulerKind);
+    const std::shared_ptr<void> worker(scheduler.createWorker(nullptr, nullptr),
+                                       scheduler.releaseWorker);
+    return [=]() mutable {
+        const JexThreading::Task task{&microseconds, Spin, "Spin"};
+        for (int i = 0; i < tasks; ++i)
+            scheduler.schedule(worker.get(), &task);
+        scheduler.wait(worker.get());
+    };
 }
-BENCHMARK(Round)
-    ->ArgNames({"kind", "tasks", "us"})
-    ->ArgsProduct({{3, 0}, {1, 4, 8}, {0, 20, 100}})
-    ->UseRealTime()
-    ->Unit(benchmark::kMicrosecond);
 
 } // namespace
 
-BENCHMARK_MAIN();
+int main() {
+    constexpr uint32_t kPool = 0, kInline = 3;
+    PrintSpeedHeader("pool", "inline");
+    for (const int64_t microseconds : {0, 20, 100})
+        for (const int tasks : {1, 4, 8})
+            PrintSpeedRatio(
+                (std::to_string(tasks) + " tasks of " + std::to_string(microseconds) + " us")
+                    .c_str(),
+                Round(kPool, tasks, microseconds), Round(kInline, tasks, microseconds));
+}

@@ -1,3 +1,4 @@
+#include "Framework/ParallelFor.h"
 #include "JPEG/VideoRange.h"
 #include "Wendrix/CodecFactory.h"
 
@@ -108,9 +109,13 @@ CodecErrorType JPEGDecompressor::DecompressPixels(const void* data, size_t size,
     decoder.Decode(isYCbCr ? eJexJPEGColorNative : eJexJPEGColorARGB, layout);
     if (isYCbCr) {
         uint8_t* const topRow = layout.planes[2]; // Cr comes first in a pixel
-        for (int y = 0; y < image.outputHeight; ++y)
-            ScaleToVideoRange(topRow + layout.rowStep * y, image.outputWidth,
-                              image.colorType == eJexJPEGColorGrey);
+        constexpr size_t kRows = 32;              // worth another thread's start
+        ParallelFor((image.outputHeight + kRows - 1) / kRows, [&](size_t piece) {
+            const size_t end = std::min<size_t>((piece + 1) * kRows, image.outputHeight);
+            for (size_t y = piece * kRows; y < end; ++y)
+                ScaleToVideoRange(topRow + layout.rowStep * int64_t(y), image.outputWidth,
+                                  image.colorType == eJexJPEGColorGrey);
+        });
     }
 
     if (larger) {
