@@ -67,7 +67,8 @@ struct Task {
 // once for each scheduler object, wait before it reads results, releaseWorker at the end.
 struct JexJPEGTaskScheduler {
     void* (*createWorker)(void* reserved1, void* reserved2);
-    uint32_t (*schedule)(void* worker, const JexThreading::Task* task); // copies the task
+    // Copies the task. Non-zero when one has failed: this one and later ones aren't run then.
+    uint32_t (*schedule)(void* worker, const JexThreading::Task* task);
     uint64_t (*wait)(void* worker); // high half: non-zero when a task of this worker ever failed
     void (*reserved4)();
     void (*reserved5)();

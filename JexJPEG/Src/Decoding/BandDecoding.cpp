@@ -16,11 +16,13 @@ constexpr uint32_t kBlockValues = 64;
 // cache. So many columns are whole MCUs, whatever the sampling.
 constexpr uint32_t kChunkColumns = 768;
 
-// Enough pieces of work to keep all threads busy to the end, and not so many that handing them out
-// takes longer than the work.
-constexpr uint32_t kBandsPerThread = 4;
-// Of rows that are decoded beforehand, and then wait in memory.
-constexpr uint32_t kMostDecodedRows = 4;
+// Of rows that decode themselves, a band is a small part of each thread's share: all threads are
+// busy until shortly before the end.
+constexpr uint32_t kBandsPerThread = 8;
+// Rows that were decoded beforehand go out a few at a time. More would need more memory while they
+// wait: it leaves the cache, and an allocator that gives it back to the system after each image
+// makes the next one pay for it in page faults. Single rows are hardly worth waking a thread for.
+constexpr uint32_t kDecodedRows = 2;
 
 } // namespace
 
@@ -115,8 +117,12 @@ void BandDecoding::DecodeStripe(uint32_t rowCount) {
             mDelivery.Begin(samples);
             mUnfinished = {samples, rowCount};
         }
-        mScheduler.Schedule(band, mSplitter ? "JpegDecHuff" : "JpegDecIDCT");
         mNextRow += band.rowCount;
+        if (CanReadAhead()) {
+            mScheduler.Schedule(band, mSplitter ? "JpegDecHuff" : "JpegDecIDCT");
+        } else { // the calling thread would only wait
+            mScheduler.RunHere(band);
+        }
     }
 }
 
@@ -130,8 +136,8 @@ void BandDecoding::FinishStripe() {
 }
 
 uint32_t BandDecoding::RowsPerBand(uint32_t stripeRows) const {
-    const uint32_t most = mSplitter ? stripeRows : kMostDecodedRows;
-    return std::clamp(stripeRows / (kBandsPerThread * mThreadCount), 1u, most);
+    const uint32_t rows = mSplitter ? stripeRows / (kBandsPerThread * mThreadCount) : kDecodedRows;
+    return std::clamp(rows, 1u, stripeRows);
 }
 
 // Filters look at the blocks beside a chunk, so theirs are whole rows.
@@ -144,7 +150,7 @@ uint32_t BandDecoding::McusPerChunk() const {
 
 BandDecoding::Band& BandDecoding::TakeBand(uint32_t mcuCount) {
     Band* band = FindIdleBand();
-    if (!band && mBands.size() < 2 * size_t{mThreadCount}) {
+    if (!band && mBands.size() < MostBands()) {
         try {
             mBands.push_back(std::make_unique<Band>(*this, mcuCount));
             return *mBands.back();
@@ -168,6 +174,13 @@ BandDecoding::Band& BandDecoding::TakeBand(uint32_t mcuCount) {
 BandDecoding::Band* BandDecoding::FindIdleBand() {
     const auto idle = std::ranges::find_if(mBands, [](const auto& band) { return band->IsIdle(); });
     return idle != mBands.end() ? idle->get() : nullptr;
+}
+
+// While one band is handed out, is there another to fill, and anything left to fill it with?
+bool BandDecoding::CanReadAhead() const {
+    const auto idle =
+        std::ranges::count_if(mBands, [](const auto& band) { return band->IsIdle(); });
+    return mNextRow < mContext.frame.McuRows() && (idle > 1 || mBands.size() < MostBands());
 }
 
 void BandDecoding::ReadBand(Band& band) {

@@ -56,6 +56,9 @@ private:
     uint32_t McusPerChunk() const;
     Band& TakeBand(uint32_t mcuCount); // with room for so many
     Band* FindIdleBand();
+    // For each thread one at work and one that waits.
+    size_t MostBands() const { return 2 * size_t{mThreadCount}; }
+    bool CanReadAhead() const;
     void ReadBand(Band& band);
     void DecodeBlocks(EntropyState& state, const Blocks& blocks, uint32_t mcuCount) const;
     // The MCUs that begin at a place among the blocks, as those of a row from firstMcu on.

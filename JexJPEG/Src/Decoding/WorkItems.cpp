@@ -35,6 +35,21 @@ DecodeTaskScheduler::~DecodeTaskScheduler() {
 }
 
 void DecodeTaskScheduler::Schedule(WorkItem& item, const char* name) {
+    Enlist(item);
+    const JexThreading::Task task = {&item, &WorkItem::RunTask, name};
+    if (mFunctions.schedule(mWorker, &task) != 0) {
+        Wait();
+    }
+}
+
+void DecodeTaskScheduler::RunHere(WorkItem& item) {
+    Enlist(item);
+    if (WorkItem::RunTask(&item) != 0) {
+        Wait();
+    }
+}
+
+void DecodeTaskScheduler::Enlist(WorkItem& item) {
     if (item.mTurn == 0) {
         mScheduled.push_back(&item);
     }
@@ -42,8 +57,6 @@ void DecodeTaskScheduler::Schedule(WorkItem& item, const char* name) {
     // A worker that has seen a failure takes no more tasks: an item that never runs has failed.
     item.mResult = eJexJPEGErrorForeignException;
     item.mIsIdle.store(false, std::memory_order_relaxed);
-    const JexThreading::Task task = {&item, &WorkItem::RunTask, name};
-    mFunctions.schedule(mWorker, &task);
 }
 
 void DecodeTaskScheduler::Wait() {

@@ -41,8 +41,10 @@ public:
     DecodeTaskScheduler(const DecodeTaskScheduler&) = delete;
     DecodeTaskScheduler& operator=(const DecodeTaskScheduler&) = delete;
 
-    // The item must be idle, and stay until the next wait. The name is for traces.
+    // The item must be idle, and stay until the next wait. The name is for traces. Once an item
+    // has failed, both may throw like a wait.
     void Schedule(WorkItem& item, const char* name);
+    void RunHere(WorkItem& item); // on the calling thread
     // Throws the code of the first failure, in the order in which the items were scheduled.
     void Wait();
 
@@ -59,6 +61,7 @@ public:
     };
 
 private:
+    void Enlist(WorkItem& item);
     int32_t Finish() noexcept;
 
     JexJPEGTaskScheduler mFunctions;

@@ -29,6 +29,13 @@ void ClearBlock(int16_t* block) {
     }
 }
 
+// The lines of a block that another core has output come from its cache. Asked for three blocks
+// ahead, they are here in time. The compiler's own prefetch asks for them only to read, which is no
+// help; every processor takes this instruction or ignores it.
+void FetchBlockAhead(const int16_t* block) {
+    asm volatile("prefetchw 384(%0)\n\tprefetchw 448(%0)" : : "r"(block));
+}
+
 struct DecodedBlock {
     uint8_t endPosition;
     BlockFault fault;
@@ -78,6 +85,7 @@ bool DecodeMCU(std::span<const BlockRun> runs, uint32_t mcu, bool hasData,
         const uint32_t count = BlocksPerMCU(component);
         for (uint32_t index = mcu * count; index < (mcu + 1) * count; ++index) {
             int16_t* block = runs[j].blocks + size_t{64} * index;
+            FetchBlockAhead(block);
             ClearBlock(block); // right before use, while it is in the cache
             DecodedBlock decoded = {0, BlockFault::None};
             if (hasData) {

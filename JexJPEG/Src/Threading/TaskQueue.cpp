@@ -1,5 +1,7 @@
 #include "Threading/TaskQueue.h"
 
+#include <algorithm>
+
 namespace JexThreading {
 
 bool TaskQueue::Push(const Task& task) {
@@ -19,7 +21,8 @@ std::optional<Task> TaskQueue::Pop() {
         ++mSleeping;
         mChanged.wait(held);
         --mSleeping;
-        mWaking = false;
+        if (mNotified > 0) // else it woke by itself
+            --mNotified;
     }
     const Task task = mTasks.front();
     mTasks.pop_front();
@@ -35,9 +38,9 @@ void TaskQueue::Close() {
 }
 
 void TaskQueue::WakeNext(std::unique_lock<std::mutex>& held) {
-    if (mSleeping == 0 || mWaking)
+    if (std::min<size_t>(mSleeping, mTasks.size()) <= mNotified)
         return;
-    mWaking = true;
+    ++mNotified;
     held.unlock();
     mChanged.notify_one();
 }

@@ -21,15 +21,16 @@ public:
     void Close();
 
 private:
-    // Waking a thread costs its waker several microseconds, so a burst of pushes wakes one thread,
-    // which wakes the next. Releases the lock if it does.
+    // Waking a thread costs its waker several microseconds, so no more are on their way than there
+    // are tasks. None waits for another to arrive: the system may keep one from running for
+    // milliseconds. Releases the lock if it wakes one.
     void WakeNext(std::unique_lock<std::mutex>& held);
 
     std::mutex mLock;
     std::condition_variable mChanged;
     std::deque<Task> mTasks;
     uint32_t mSleeping = 0;
-    bool mWaking = false; // a thread has been notified and hasn't come back yet
+    uint32_t mNotified = 0; // of those, woken and not back yet
     bool mClosed = false;
 };
 
