@@ -4,13 +4,13 @@
 #include <Session/HostSession.h>
 #include <SpeedRatio.h>
 #include <Tarvel/KPix.h>
+#include <ToolOutput.h>
 
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavutil/log.h>
 }
 
-#include <cstdio>
 #include <cstring>
 #include <functional>
 #include <stdexcept>
@@ -30,10 +30,8 @@ Bytes RunFFmpeg(const std::string& options) {
     const std::string command = "ffmpeg -v error -f lavfi -i testsrc2=s=1920x1080,noise=alls=8,"
                                 "format=argb -frames:v 1 " +
                                 options + " -f rawvideo -";
-    Bytes bytes(16 << 20);
-    FILE* const pipe = popen(command.c_str(), "r");
-    bytes.resize(pipe ? fread(bytes.data(), 1, bytes.size(), pipe) : 0);
-    if (!pipe || pclose(pipe) != 0 || bytes.empty())
+    Bytes bytes = ReadToolOutput(command);
+    if (bytes.empty())
         throw std::runtime_error(command);
     return bytes;
 }

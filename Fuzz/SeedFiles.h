@@ -1,16 +1,15 @@
 #pragma once
 
-#include <cstdio>
+#include <ToolOutput.h>
+
 #include <filesystem>
 #include <fstream>
 #include <string>
 
 // What the command writes to its standard output; empty when it fails.
 inline std::string RunTool(const std::string& command) {
-    std::string output(1 << 16, 0);
-    FILE* const pipe = popen(command.c_str(), "r");
-    output.resize(pipe ? fread(output.data(), 1, output.size(), pipe) : 0);
-    return pipe && pclose(pipe) == 0 ? output : std::string();
+    const std::vector<uint8_t> output = ReadToolOutput(command);
+    return {output.begin(), output.end()};
 }
 
 // Numbered files in the folder of a fuzz target's first inputs.

@@ -6,16 +6,18 @@
 
 #include <Session/HostSession.h>
 #include <Tarvel/KPix.h>
+#include <ToolOutput.h>
 
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <memory>
 #include <string>
 #include <vector>
+
+#include <unistd.h>
 
 using Bytes = std::vector<uint8_t>;
 
@@ -98,12 +100,8 @@ private:
 
 // What the command writes to its standard output. Fails the test when the command does.
 inline Bytes RunTool(const std::string& command) {
-    Bytes output;
-    FILE* const pipe = popen(command.c_str(), "r");
-    uint8_t buffer[65536];
-    for (size_t count; pipe && (count = fread(buffer, 1, sizeof(buffer), pipe)) > 0;)
-        output.insert(output.end(), buffer, buffer + count);
-    EXPECT_TRUE(pipe && pclose(pipe) == 0 && !output.empty()) << command;
+    Bytes output = ReadToolOutput(command);
+    EXPECT_FALSE(output.empty()) << command;
     return output;
 }
 

@@ -12,6 +12,7 @@ Picture::Picture(PixelFormat format, int width, int height)
     if (Tarvel::CreateVideoFrame(frame, format, width, height, {}, {}, false, false) < 0)
         throw std::runtime_error("no memory for a picture");
     mPixels.reset(Tarvel::NewKPixFromVideoFrame(frame));
+    // A new frame's memory comes with its first use: not while a codec's time is taken.
     std::memset(kpixGetPixels(Pixels()), 0, Size());
 }
 

@@ -1,12 +1,11 @@
 #include "Framework/CodecUtilities.h"
 
 #include <Dravik/KernelArguments.h>
+#include <ToolOutput.h>
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdio>
-#include <cstring>
 #include <sstream>
 #include <vector>
 
@@ -134,17 +133,9 @@ std::vector<AccessUnit> SplitAccessUnits(const std::vector<uint8_t>& stream) {
 } // namespace
 
 TEST(NonReferenceH264Frame, FindsTheDroppableFramesOfARealStream) {
-    FILE* const pipe =
-        popen("ffmpeg -v error -f lavfi -i testsrc2=size=640x360:duration=4 -c:v libx264 "
-              "-bf 3 -x264-params b-pyramid=normal:slices=1 -f h264 - 2>/dev/null",
-              "r");
-    ASSERT_NE(pipe, nullptr);
-    std::vector<uint8_t> stream;
-    uint8_t buffer[65536];
-    for (size_t count; (count = fread(buffer, 1, sizeof(buffer), pipe)) > 0;)
-        stream.insert(stream.end(), buffer, buffer + count);
-    if (pclose(pipe) != 0)
-        GTEST_SKIP() << "no ffmpeg with libx264";
+    const std::vector<uint8_t> stream =
+        ReadToolOutput("ffmpeg -v error -f lavfi -i testsrc2=size=640x360:duration=4 -c:v libx264 "
+                       "-bf 3 -x264-params b-pyramid=normal:slices=1 -f h264 -");
 
     int droppable = 0, kept = 0;
     for (const AccessUnit& unit : SplitAccessUnits(stream)) {

@@ -123,7 +123,8 @@ function(wendrix_tests)
             list(APPEND properties LABELS threads)
             add_dependencies(ThreadsTests ${name})
         endif()
-        target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR})
+        target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR}
+            ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc)
         target_link_libraries(${name} PRIVATE ${arg_LINK}
             GTest::gmock GTest::gtest GTest::gtest_main Threads::Threads)
         # A program that only relies on a library's registrars calls none of its functions.
@@ -147,7 +148,7 @@ function(wendrix_benchmarks)
         add_executable(${name} EXCLUDE_FROM_ALL ${program} ${support})
         set_target_properties(${name} PROPERTIES
             RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
-        target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Benchmarks)
+        target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc)
         target_link_libraries(${name} PRIVATE ${arg_LINK} Threads::Threads)
         add_dependencies(Benchmarks ${name})
     endforeach()
@@ -174,6 +175,8 @@ function(wendrix_fuzz_targets)
             add_executable(${name}Seeds ${name}Seeds.cpp ${support})
             set_target_properties(${name}Seeds PROPERTIES OUTPUT_NAME ${name}
                 RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/seeds)
+            target_include_directories(${name}Seeds PRIVATE
+                ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc)
             target_link_libraries(${name}Seeds PRIVATE ${arg_LINK} Threads::Threads)
         endif()
     endforeach()
