@@ -2,68 +2,49 @@
 // written, none but the frame's is read, and a success means a picture.
 #include "CodecTest.h"
 
+#include <Samples/Coding.h>
+#include <Samples/MovingPicture.h>
+
 extern "C" {
 #include <libavutil/log.h>
 }
 
 #include <climits>
+#include <cstring>
+#include <optional>
 #include <random>
 
 using namespace Wendrix;
 using namespace quonmediatypes;
+using Samples::Kind;
 
 namespace {
 
 constexpr int kWidth = 36, kHeight = 20, kGuard = 5; // columns to the right of the picture
-
-struct Kind {
-    const char* name;
-    CodecType type;
-    PixelFormat format;
-    const char* encoder;
-    int depth = 0;
-    bool hasDeltaFrames = false;
-};
-
-const Kind kKinds[] = {
-    {"Hap", CodecType::Hap, kPixelFormat_bgra, "-c:v hap -format hap_q -chunks 2"},
-    {"Animation24", CodecType::Animation, kPixelFormat_argb, "-pix_fmt rgb24 -c:v qtrle", 24},
-    {"Animation32", CodecType::Animation, kPixelFormat_argb, "-pix_fmt argb -c:v qtrle", 32},
-    {"AnimationDelta", CodecType::Animation, kPixelFormat_argb, "-pix_fmt rgb24 -c:v qtrle", 24,
-     true},
-    {"JPEG", CodecType::JPEG, kPixelFormat_bgrx, "-pix_fmt yuvj420p -c:v mjpeg -q:v 2"},
-    {"JPEGVideoRange", CodecType::JPEG, kPixelFormat_vuyx, "-pix_fmt yuvj444p -c:v mjpeg -q:v 2"},
-    {"PNG", CodecType::PNG, kPixelFormat_bgra, "-pix_fmt rgba -c:v png"},
-    {"PNGDeep", CodecType::PNG, kPixelFormat_BgrA, "-pix_fmt rgb48be -flags +ildct -c:v png"},
-};
 
 class DamagedFrames : public CodecTest, public testing::WithParamInterface<Kind> {
 protected:
     void SetUp() override {
         av_log_set_level(AV_LOG_QUIET); // it finds more damage than a log can hold
         const Kind& kind = GetParam();
-        mFrame = RunTool("ffmpeg -v error -f lavfi -i testsrc2=s=36x20,format=rgba -frames:v 1 " +
-                         std::string(kind.encoder) + " -f rawvideo -");
-        mDecompressor = MakeDecompressor(kind.type);
-        quoncore::proplist::PropList parameters;
-        parameters.SetValue("kDecoderParameter_VideoBitDepth", uint16_t(kind.depth));
-        parameters.SetValue("DecoderParameter_HasDeltaFrames", kind.hasDeltaFrames);
-        ASSERT_EQ(mDecompressor->BeginDecompression(kWidth, kHeight, kind.format, {}, parameters),
-                  CodecErrorType::None);
+        if (std::shared_ptr<DecompressorBase> made;
+            CodecFactory::MakeDecompressor(kind.type, made, kind.vendor) != CodecErrorType::None)
+            GTEST_SKIP() << "the library only writes these frames";
+        const Samples::Stream stream = kind.make(Samples::DrawFilm(1, kWidth, kHeight));
+        mFrame = stream.frames.front();
+        mDecompressor.emplace(kind, stream);
         ASSERT_TRUE(Decodes(mFrame));
     }
 
     bool Decodes(const Bytes& frame, int width = kWidth, int height = kHeight) {
-        const PixelFormat& format = GetParam().format;
-        const HostPixels pixels(format, kWidth + kGuard, kHeight);
+        const PixelFormat& format = mDecompressor->Format();
+        const Picture pixels(format, kWidth + kGuard, kHeight);
         const Bytes exact = frame; // so that a sanitizer sees what is read behind it
-        KPixHand handle = pixels.Handle();
         const bool succeeds =
-            mDecompressor->DecompressPixelsWithSettings(exact.data(), exact.size(), width, height,
-                                                        format, handle, {}) == CodecErrorType::None;
+            mDecompressor->Decode({&exact, 1}, {&pixels, 1}, width, height) == CodecErrorType::None;
 
         const size_t pixelBytes = GetBytesPerPixel(format);
-        const Bytes untouched(pixelBytes * (kWidth + kGuard), 0xCD);
+        const Bytes untouched(pixelBytes * (kWidth + kGuard), Picture::kUnwritten);
         bool isChanged = false;
         for (int y = 0; y < kHeight; ++y) {
             const uint8_t* const guard = pixels.Row(y) + pixelBytes * kWidth;
@@ -75,8 +56,23 @@ protected:
     }
 
     Bytes mFrame;
-    std::shared_ptr<DecompressorBase> mDecompressor;
+    std::optional<Samples::BegunDecompressor> mDecompressor;
 };
+
+// Rows that are stored as they are have no damage to find.
+std::vector<Kind> CompressedKinds() {
+    std::vector<Kind> kinds = Samples::Kinds();
+    std::erase_if(kinds, [](const Kind& kind) { return kind.onlyCopies; });
+    return kinds;
+}
+
+std::string CaseName(const testing::TestParamInfo<Kind>& info) {
+    std::string name;
+    for (const char character : info.param.name)
+        if (std::isalnum(uint8_t(character)))
+            name += character;
+    return name;
+}
 
 } // namespace
 
@@ -131,20 +127,4 @@ TEST_P(DamagedFrames, PicturesOfNoOrAnySize) {
         Decodes(mFrame, width, height);
 }
 
-INSTANTIATE_TEST_SUITE_P(Codecs, DamagedFrames, testing::ValuesIn(kKinds),
-                         [](const auto& test) { return std::string(test.param.name); });
-
-using DemoCodec = CodecTest;
-
-TEST_F(DemoCodec, TakesOnlyFramesThatFit) {
-    const auto decompressor = MakeDecompressor(CodecType::Demo);
-    const HostPixels pixels(kPixelFormat_bgra, 8, 4);
-    const Bytes before = pixels.Contents();
-    for (const size_t size : {size_t(0), pixels.Size() + 1})
-        EXPECT_EQ(Decompress(*decompressor, Bytes(size), 8, 4, kPixelFormat_bgra, pixels),
-                  CodecErrorType::InvalidArgument);
-    EXPECT_EQ(pixels.Contents(), before);
-    EXPECT_EQ(Decompress(*decompressor, Bytes(pixels.Size()), 8, 4, kPixelFormat_bgra, pixels),
-              CodecErrorType::None);
-    EXPECT_EQ(pixels.Contents(), Bytes(pixels.Size()));
-}
+INSTANTIATE_TEST_SUITE_P(Codecs, DamagedFrames, testing::ValuesIn(CompressedKinds()), CaseName);

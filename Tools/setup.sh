@@ -11,7 +11,7 @@ install_missing_packages() {
     done
     [ ${#missing[@]} -gt 0 ] || return 0
 
-    echo "Installing: ${missing[*]}"
+    echo "Installing, about a minute: ${missing[*]}"
     local as_root=()
     [ "$(id -u)" = 0 ] || as_root=(sudo)
     if ! { "${as_root[@]}" apt-get update -qq &&
@@ -25,8 +25,20 @@ install_missing_packages() {
 build() {
     local preset=$1
     shift
-    [ -f "build/$preset/build.ninja" ] || cmake --preset "$preset" >/dev/null
-    cmake --build "build/$preset" ${1:+--target "$@"} -- --quiet
+    local folder=build/$preset log=build/$preset.log
+    mkdir -p build
+    [ -f "$folder/build.ninja" ] || cmake --preset "$preset" >"$log" || { cat "$log"; return 1; }
+
+    # A file takes about a second of one processor.
+    local files minutes
+    files=$(ninja -C "$folder" -n "$@" 2>/dev/null | grep -c '^\[') || true
+    minutes=$((files / $(nproc) / 60 + 1))
+    if [ "$files" -gt 20 ]; then
+        echo "Building $files files in $folder, about $minutes minute$([ "$minutes" = 1 ] || echo s)"
+    fi
+    local quiet=(--quiet)
+    [ ! -t 1 ] || quiet=() # a terminal gets one line that moves
+    cmake --build "$folder" ${1:+--target "$@"} -- "${quiet[@]}"
 }
 
 install_missing_packages

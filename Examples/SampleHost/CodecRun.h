@@ -1,31 +1,21 @@
 #pragma once
 
-#include "Picture.h"
+#include <Samples/Kind.h>
+#include <Wendrix/Encoder.h>
 
-#include <Wendrix/CodecTypes.h>
-
-#include <optional>
 #include <string>
 #include <vector>
 
-// One codec as the factory offers it.
-struct Offer {
-    Wendrix::CodecType type;
-    Wendrix::CodecVendor vendor;
-    bool compresses;
-    bool decompresses;
-};
-
-std::vector<Offer> ListOffers();
-
 struct RunResult {
-    double compressedPerSecond = 0; // frames; 0: not compressed by the library
+    double compressedPerSecond = 0; // frames; 0: not by the library, or not worth a number
     double decompressedPerSecond = 0;
     size_t bytesPerFrame = 0;
-    double psnr = 0;
+    double psnr = 0; // of the worst frame
     std::string remark;
-    std::optional<Picture> firstPicture;
+    Samples::Picture firstPicture;
 };
 
-// Carries the pictures through the codec. Throws with the reason when a frame is lost.
-RunResult Run(const Offer& offer, const std::vector<Picture>& pictures);
+// Carry the film through a codec, or through a hardware encoder. Throw with the reason when a frame
+// is lost.
+RunResult Run(const Samples::Kind& kind, const std::vector<Samples::Picture>& film);
+RunResult Run(Wendrix::Encoder& encoder, const std::vector<Samples::Picture>& film);

@@ -1,35 +1,56 @@
-// A media engine in small: starts a host session, asks the library which codecs it offers and
-// carries a short film through each of them. How that is done stands in Coding.cpp.
-//
-//     SampleHost [folder for the pictures]
+// A media engine in small: starts a host session and carries a short film through every codec of
+// the library. How a host calls a codec stands in Samples/Src/Coding.cpp.
 #include "CodecRun.h"
-#include "MovingPicture.h"
-#include "OutsideCodec.h"
 
+#include <Samples/Machine.h>
+#include <Samples/MovingPicture.h>
 #include <Session/HostSession.h>
+#include <Wendrix/EncoderManager.h>
 #include <Wendrix/Wendrix.h>
 
+#include <cmath>
 #include <cstdio>
 #include <exception>
 #include <filesystem>
+#include <functional>
+#include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace {
 
 constexpr int kWidth = 1920, kHeight = 1080, kFrames = 24;
 
-std::string Text(Wendrix::CodecType type) {
-    std::string text;
-    for (int shift = 24; shift >= 0; shift -= 8)
-        text += char(uint32_t(type) >> shift);
-    return text;
-}
+constexpr char kUsage[] =
+    "Carries a short film through every codec of the library and prints a table: how fast, how\n"
+    "small, and how near to the original.\n\n"
+    "    SampleHost [--no-hardware] [folder]\n\n"
+    "folder         where the first picture of each codec is written (default: pictures)\n"
+    "--no-hardware  as on a machine without graphics cards\n";
 
-const char* Text(Wendrix::CodecVendor vendor) {
-    constexpr const char* kNames[] = {"NVIDIA", "Intel",       "AMD",     "Media Foundation",
-                                      "-",      "MainConcept", "software"};
-    return kNames[uint32_t(vendor)];
+struct Options {
+    bool asksForHelp = false;
+    bool hasHardware = true;
+    std::filesystem::path folder = "pictures";
+};
+
+// Empty when they can't be understood.
+std::optional<Options> Parse(int argc, char** argv) {
+    Options options;
+    bool hasFolder = false;
+    for (int i = 1; i < argc; ++i) {
+        const std::string_view argument = argv[i];
+        if (argument == "--help" || argument == "-h")
+            options.asksForHelp = true;
+        else if (argument == "--no-hardware")
+            options.hasHardware = false;
+        else if (argument.starts_with('-') || std::exchange(hasFolder, true))
+            return std::nullopt;
+        else
+            options.folder = argument;
+    }
+    return options;
 }
 
 std::string Rate(double framesPerSecond) {
@@ -38,27 +59,37 @@ std::string Rate(double framesPerSecond) {
     return framesPerSecond > 0 ? text : "-";
 }
 
-// The name without the trailing blank that some types have.
-std::string FileName(const Offer& offer) {
-    std::string name = Text(offer.type);
-    name.erase(name.find_last_not_of(' ') + 1);
-    return name +
-           (offer.vendor == Wendrix::CodecVendor::Software
-                ? ""
-                : std::string("-") + Text(offer.vendor)) +
-           ".png";
+std::string Quality(double psnr) {
+    char text[16];
+    std::snprintf(text, sizeof(text), "%.1f dB", psnr);
+    return std::isinf(psnr) ? "identical" : text;
 }
 
-bool Show(const Offer& offer, const std::vector<Picture>& film,
-          const std::filesystem::path& folder) {
-    std::printf("%-5s %-11s %-9s %-11s ", Text(offer.type).c_str(), Text(offer.vendor),
-                offer.compresses ? "yes" : "no", offer.decompresses ? "yes" : "no");
+std::string FileName(std::string name) {
+    for (char& character : name)
+        if (!std::isalnum(uint8_t(character)))
+            character = '-';
+    return name + ".png";
+}
+
+void PrintHead(const std::filesystem::path& folder) {
+    std::printf("%d frames of %d x %d through every codec; the first picture of each is in %s\n\n"
+                "%-28s%9s %11s %14s   %s\n%-28s%9s %11s\n",
+                kFrames, kWidth, kHeight, folder.c_str(), "", "compress", "decompress",
+                "bytes a frame", "to the original", "", "frames/s", "frames/s");
+}
+
+// One row of the table; `run` carries the film. False when that failed.
+bool Show(const std::string& name, const std::filesystem::path& folder,
+          const std::function<RunResult()>& run) {
+    std::printf("%-28s", name.c_str());
+    std::fflush(stdout);
     try {
-        const RunResult result = Run(offer, film);
-        WritePng(folder / FileName(offer), *result.firstPicture);
-        std::printf("%9s %9s %12zu %8.1f  %s\n", Rate(result.compressedPerSecond).c_str(),
-                    Rate(result.decompressedPerSecond).c_str(), result.bytesPerFrame, result.psnr,
-                    result.remark.c_str());
+        const RunResult result = run();
+        Samples::WritePng(folder / FileName(name), result.firstPicture);
+        std::printf("%9s %11s %14zu   %-10s %s\n", Rate(result.compressedPerSecond).c_str(),
+                    Rate(result.decompressedPerSecond).c_str(), result.bytesPerFrame,
+                    Quality(result.psnr).c_str(), result.remark.c_str());
         return true;
     } catch (const std::exception& error) {
         std::printf("failed: %s\n", error.what());
@@ -66,23 +97,53 @@ bool Show(const Offer& offer, const std::vector<Picture>& film,
     }
 }
 
+bool ShowCodecs(const Options& options, const std::vector<Samples::Picture>& film) {
+    bool allWork = true;
+    for (const Samples::Kind& kind : Samples::Kinds())
+        if (options.hasHardware || !kind.NeedsHardware())
+            allWork = Show(kind.name, options.folder, [&] { return Run(kind, film); }) && allWork;
+    return allWork;
+}
+
+// Those that the encoder manager holds: none without hardware.
+bool ShowEncoders(const Options& options, const std::vector<Samples::Picture>& film) {
+    using enum Wendrix::HwAccCodecType;
+    constexpr std::pair<Wendrix::CodecVendor, const char*> kVendors[] = {
+        {Wendrix::CodecVendor::NVIDIA, "NVIDIA"},
+        {Wendrix::CodecVendor::AMD, "AMD"},
+        {Wendrix::CodecVendor::Intel, "Intel"}};
+    bool allWork = true;
+    for (const auto& [vendor, vendorName] : kVendors)
+        for (const auto& [codec, codecName] : {std::pair{H264, "H.264"}, {HEVC, "HEVC"}})
+            if (const auto encoder = Wendrix::EncoderManager::GetEncoder(vendor, codec))
+                allWork = Show(std::string(codecName) + " written by " + vendorName, options.folder,
+                               [&] { return Run(*encoder, film); }) &&
+                          allWork;
+    return allWork;
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
+    const std::optional<Options> options = Parse(argc, argv);
+    if (!options || options->asksForHelp) {
+        std::fputs(kUsage, options ? stdout : stderr);
+        return options ? 0 : 2;
+    }
+    std::error_code error;
+    std::filesystem::create_directories(options->folder, error);
+    if (error) {
+        std::fprintf(stderr, "Can't make the folder %s: %s\n", options->folder.c_str(),
+                     error.message().c_str());
+        return 1;
+    }
+
+    // Hardware has to be there when the codecs register themselves.
+    const auto hardware = options->hasHardware ? Samples::InstallHardware()
+                                               : std::vector<Samples::InstalledHardware>();
     const Session::HostSession session({.terminateLibrary = Wendrix::Terminate});
-    const std::filesystem::path folder = argc > 1 ? argv[1] : "pictures";
-    std::filesystem::create_directories(folder);
-
-    std::vector<Picture> film;
-    for (int frame = 0; frame < kFrames; ++frame)
-        film.push_back(DrawFrame(frame, kWidth, kHeight));
-
-    std::printf("%d frames of %d x %d through every codec; the first picture of each is in %s\n\n",
-                kFrames, kWidth, kHeight, folder.c_str());
-    std::printf("type  vendor      compress  decompress  frames/s  frames/s  bytes a frame  PSNR\n"
-                "                                        compress decompress\n");
-    bool allWork = true;
-    for (const Offer& offer : ListOffers())
-        allWork = Show(offer, film, folder) && allWork;
-    return allWork ? 0 : 1;
+    const std::vector<Samples::Picture> film = Samples::DrawFilm(kFrames, kWidth, kHeight);
+    PrintHead(options->folder);
+    const bool codecsWork = ShowCodecs(*options, film);
+    return ShowEncoders(*options, film) && codecsWork ? 0 : 1;
 }

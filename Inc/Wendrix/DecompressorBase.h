@@ -22,8 +22,14 @@ using DecompressorOutputs =
 using CompressedSamples = std::vector<std::shared_ptr<quoncore::allocator::RecycledMemory>>;
 
 // A decompressor is made by the factory, always as a shared object: BeginDecompression, any number
-// of frames, EndDecompression. The queries may come at any time. What a codec doesn't implement
-// answers Failed.
+// of frames, EndDecompression. It is used by one thread at a time; different ones may work at the
+// same time. The queries may come at any time. Codecs.md says what each codec expects.
+//
+// Answers: None, and the picture is there; InvalidArgument for data, sizes, formats or buffers that
+// can't serve; Failed or BackEndFailed for a frame that can't be decoded, and Failed for what a
+// codec doesn't implement; Exception where a library below threw. Hardware decoders have more, see
+// CodecErrorType. After a failure the picture is as it was, or holds the rows before the damage. A
+// codec writes nothing outside the requested width and height.
 //
 // The operations stand in the order of their slots: hosts are built against it.
 class WENDRIX_API DecompressorBase : public quoncore::utility::EnableSharedAs {
@@ -57,7 +63,8 @@ public:
                            PerFrameSettings settings);
 
     // Decodes one frame into the pixel buffer of the handle, which has this format and at least
-    // this size.
+    // this size. A picture that is smaller than its buffer lies in the first rows in memory, which
+    // are the lowest ones of formats that store the bottom row first; only PNG puts it at the top.
     virtual CodecErrorType DecompressPixels(const void* data, size_t size, int width, int height,
                                             quonmediatypes::PixelFormat format, KPixHand& output,
                                             PerFrameSettings settings);
@@ -69,6 +76,8 @@ public:
                                                         KPixHand& output,
                                                         PerFrameSettings settings);
 
+    // The completion hears of every frame that is taken. InvalidArgument, and nothing is decoded,
+    // without one.
     virtual CodecErrorType DecompressPixelsAsync(const Completion& completion, const void* data,
                                                  size_t size, int width, int height,
                                                  quonmediatypes::PixelFormat format,

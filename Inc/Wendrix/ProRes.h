@@ -13,7 +13,7 @@ namespace Wendrix {
 // The codec parameters of a ProRes compressor: field order, and the colour description that the
 // frames will carry, in code points of ITU-T H.273.
 WENDRIX_API CodecParameters MakeProResCompressorParams(quonmediatypes::FieldType fieldType,
-                                                       uint16_t colourPrimaries,
+                                                       uint16_t colorPrimaries,
                                                        uint16_t transferCharacteristic,
                                                        uint16_t matrixCoefficients);
 
@@ -27,10 +27,10 @@ public:
     // False, with everything at its default, when the bytes don't start a ProRes frame.
     bool AnalyzeFrame(const void* frame, int32_t size);
 
-    bool IsValid() const { return mValid; }
-    bool Is422() const { return mIs422; }
-    bool HasAlpha() const { return mHasAlpha; }     // only of 4:4:4 pictures
-    int GetFieldType() const { return mFieldType; } // 0 progressive, 1 top, 2 bottom field first
+    bool IsValid() const;
+    bool Is422() const;
+    bool HasAlpha() const;    // only of 4:4:4 pictures
+    int GetFieldType() const; // 0 progressive, 1 top, 2 bottom field first
     bool HasColorInfo() const;
     // By the colour description or, without one, by the height.
     bool IsRec601() const;
@@ -42,7 +42,7 @@ private:
     int32_t mFieldType = 0;
     int32_t mWidth = 0;
     int32_t mHeight = 0;
-    uint8_t mColourPrimaries = 0;
+    uint8_t mColorPrimaries = 0;
     uint8_t mTransferCharacteristic = 0;
     uint8_t mMatrixCoefficients = 0;
 };

@@ -15,7 +15,7 @@ void Require(bool condition, const char* what) {
 }
 
 DecodeSettings MakeSettings(const FuzzChoices& choices) {
-    constexpr uint8_t kColorTypes[] = {0, 1, 2, 4, 5, 6, 7, 7};
+    constexpr uint8_t kColorTypes[] = {0, 1, 2, 4, 5, 6, 7, 8};
     constexpr uint32_t kUpsampling[] = {0, 211, 212, 0};
     constexpr uint16_t kPairs[][2] = {{1, 1}, {2, 2}, {4, 4}, {3, 4}};
     constexpr uint16_t kDivisors[] = {1, 1, 8, 3};
@@ -25,10 +25,9 @@ DecodeSettings MakeSettings(const FuzzChoices& choices) {
     settings.upsampling = kUpsampling[choices.upsampling % 4];
     settings.first = kPairs[choices.size % 4][0];
     settings.second = kPairs[choices.size % 4][1];
-    if (settings.first == 1) {
+    if (settings.first == 1)
         settings.options.horizontalDivisor = settings.options.verticalDivisor =
             kDivisors[choices.size / 4 % 4];
-    }
     // Only memory sources can be decoded at a reduced size.
     const bool isReduced = settings.first != 1;
     settings.tolerant = choices.road & 1;
@@ -45,9 +44,8 @@ DecodeSettings MakeSettings(const FuzzChoices& choices) {
 } // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    if (size < sizeof(FuzzChoices)) {
+    if (size < sizeof(FuzzChoices))
         return 0;
-    }
     const FuzzChoices choices = {data[0], data[1], data[2], data[3], data[4]};
     const Bytes stream(data + sizeof(FuzzChoices), data + size);
     DecodeSettings settings = MakeSettings(choices);
@@ -60,7 +58,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     Require(image.result <= 0, "not a result code");
 
     // Success means that every pixel was written: what was there before makes no difference.
-    if (image.result == 0 && choices.failingAllocation == 0 && settings.colorType == 6) {
+    if (image.result == 0 && choices.failingAllocation == 0 && settings.colorType == eJexJPEGColorARGB) {
         settings.background = 0xE3;
         Require(Decode(stream, settings) == image, "pixels were left out");
     }

@@ -13,13 +13,12 @@ public:
     explicit SeedFolder(std::string path) : mPath(std::move(path)) {}
 
     void Write(const Bytes& stream) {
-        const uint8_t n = static_cast<uint8_t>(mCount++);
-        const uint8_t header[sizeof(FuzzChoices)] = {static_cast<uint8_t>(n % 2 ? 5 : n), n, 0,
-                                                     static_cast<uint8_t>(n * 37), 0};
+        const uint8_t n = uint8_t(mCount++);
+        const uint8_t header[sizeof(FuzzChoices)] = {uint8_t(n % 2 ? 5 : n), n, 0, uint8_t(n * 37),
+                                                     0};
         std::ofstream file(mPath + "/" + std::to_string(n), std::ios::binary);
         file.write(reinterpret_cast<const char*>(header), sizeof(header));
-        file.write(reinterpret_cast<const char*>(stream.data()),
-                   static_cast<std::streamsize>(stream.size()));
+        file.write(reinterpret_cast<const char*>(stream.data()), std::streamsize(stream.size()));
     }
 
 private:
@@ -43,9 +42,8 @@ void WriteDamagedSegments(const Bytes& stream, SeedFolder& folder) {
 } // namespace
 
 int main(int argc, char** argv) {
-    if (argc != 2) {
+    if (argc != 2)
         return 2;
-    }
     SeedFolder folder(argv[1]);
     for (const char* arguments :
          {"", "-sample 1x1", "-sample 4x2", "-grayscale", "-rgb", "-quality 1", "-restart 1",
@@ -53,14 +51,12 @@ int main(int argc, char** argv) {
           "-sample 2x1 -restart 2B -scans <(echo '0;1;2;')"}) {
         const Bytes stream =
             MakeStream(std::string("cjpeg ") + arguments + " -outfile out.jpg in.ppm", 50, 35);
-        if (stream.empty()) {
+        if (stream.empty())
             return 1;
-        }
         folder.Write(stream);
         folder.Write(Slice(stream, 0, stream.size() / 2));
-        if (*arguments == 0) {
+        if (*arguments == 0)
             WriteDamagedSegments(stream, folder);
-        }
     }
     return 0;
 }

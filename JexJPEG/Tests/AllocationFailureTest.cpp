@@ -7,9 +7,8 @@
 namespace {
 
 TEST(AllocationFailureTest, LeavesNothingBehind) {
-    if (!HasTool("cjpeg")) {
+    if (!HasTool("cjpeg"))
         GTEST_SKIP() << "cjpeg is not installed";
-    }
     const struct {
         const char* arguments;
         DecodeSettings settings;
@@ -36,11 +35,10 @@ TEST(AllocationFailureTest, LeavesNothingBehind) {
             const DecodedImage image = Decode(stream, decode.settings);
             CountingMemory::FailFrom(0);
             failed = CountingMemory::Allocations() - before >= n;
-            if (image.result == 0) {
+            if (image.result == 0)
                 EXPECT_EQ(image, expected) << n; // it made do with fewer bands
-            } else {
-                EXPECT_EQ(image.result, -103) << n;
-            }
+            else
+                EXPECT_EQ(image.result, eJexJPEGErrorInsufficientMemory) << n;
             ASSERT_EQ(CountingMemory::BlocksOut(), 0u) << n;
             ASSERT_LT(n, 1000u);
         }

@@ -1,6 +1,6 @@
 #include "Core/Allocation.h"
 #include "Core/Exceptions.h"
-#include "Core/Initialise.h"
+#include "Core/Initialize.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -18,9 +18,8 @@ struct Ledger {
 
     static void* Allocate(void* context, uint64_t size, uint32_t kind) {
         Ledger& self = *static_cast<Ledger*>(context);
-        if (self.isEmptyHanded) {
+        if (self.isEmptyHanded)
             return nullptr;
-        }
         void* block = malloc(size);
         self.blocks[block] = kind;
         return block;
@@ -36,7 +35,7 @@ struct Ledger {
 
 class Allocation : public testing::Test {
 protected:
-    Allocation() { InitialiseLibrary(mLedger.Hooks()); }
+    Allocation() { InitializeLibrary(mLedger.Hooks()); }
     ~Allocation() override {
         EXPECT_TRUE(mLedger.blocks.empty());
         TerminateLibrary();
@@ -58,7 +57,7 @@ void ExpectNoMemory(Action action) {
 
 TEST_F(Allocation, FirstHooksStayUntilTermination) {
     Ledger other;
-    InitialiseLibrary(other.Hooks());
+    InitializeLibrary(other.Hooks());
     FreeMemory(AllocateMemory(10, kDataMemory));
     void* block = AllocateMemory(10, kDataMemory);
     EXPECT_EQ(mLedger.blocks.size(), 1u);
@@ -67,12 +66,12 @@ TEST_F(Allocation, FirstHooksStayUntilTermination) {
     TerminateLibrary();
     block = AllocateMemory(10, kDataMemory); // what exists goes on working
     FreeMemory(block);
-    InitialiseLibrary(other.Hooks());
+    InitializeLibrary(other.Hooks());
     block = AllocateMemory(10, kDataMemory);
     EXPECT_EQ(other.blocks.size(), 1u);
     FreeMemory(block);
     TerminateLibrary();
-    InitialiseLibrary(mLedger.Hooks());
+    InitializeLibrary(mLedger.Hooks());
 }
 
 TEST_F(Allocation, ReallocationKeepsTheSmallerSize) {
@@ -116,7 +115,7 @@ TEST_F(Allocation, ArraysAreZeroedAndAligned) {
     for (const size_t size : {0u, 1u, 1000u}) {
         const DataArray<int16_t> array(size);
         EXPECT_EQ(reinterpret_cast<uintptr_t>(array.data()) % 64, 0u);
-        EXPECT_EQ(std::count(array.data(), array.data() + size, 0), static_cast<int64_t>(size));
+        EXPECT_EQ(std::count(array.data(), array.data() + size, 0), int64_t(size));
     }
     ExpectNoMemory([] { DataArray<int64_t>(UINT64_MAX / 8); });
 }

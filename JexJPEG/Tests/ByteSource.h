@@ -19,19 +19,17 @@ struct ByteSource {
 
     static bool Skip(void* context, uint32_t count) {
         ByteSource& self = *static_cast<ByteSource*>(context);
-        if (count > self.bytes.size() - self.position) {
+        if (count > self.bytes.size() - self.position)
             return false;
-        }
         self.position += count;
         return true;
     }
 
     static bool Read(void* context, void* buffer, uint32_t count, uint32_t* delivered) {
         ByteSource& self = *static_cast<ByteSource*>(context);
-        if (self.reads++ == self.failAt) {
+        if (self.reads++ == self.failAt)
             return false;
-        }
-        const uint32_t left = static_cast<uint32_t>(self.bytes.size()) - self.position;
+        const uint32_t left = uint32_t(self.bytes.size()) - self.position;
         *delivered = std::min({count, left, self.portion});
         std::copy_n(self.bytes.data() + self.position, *delivered, static_cast<uint8_t*>(buffer));
         self.position += *delivered;

@@ -29,9 +29,8 @@ Bytes MakeJPEG(const std::string& arguments, uint32_t width = 100, uint32_t heig
 class DecoderFunctionsTest : public testing::Test {
 protected:
     void SetUp() override {
-        if (!HasTool("cjpeg")) {
+        if (!HasTool("cjpeg"))
             GTEST_SKIP() << "cjpeg is not installed";
-        }
     }
     ~DecoderFunctionsTest() override { EXPECT_EQ(CountingMemory::BlocksOut(), 0u); }
 
@@ -44,36 +43,39 @@ TEST_F(DecoderFunctionsTest, RefusesWhatACallerMayNotAsk) {
     ASSERT_EQ(JexJPEGDecoderGetOptions(decoder, &options), 0);
     options.reserved = 1;
     options.fastTransform = 1;
-    EXPECT_EQ(JexJPEGDecoderSetOptions(decoder, &options), -102);
+    EXPECT_EQ(JexJPEGDecoderSetOptions(decoder, &options), eJexJPEGErrorInvalidArgument);
     ASSERT_EQ(JexJPEGDecoderGetOptions(decoder, &options), 0);
     EXPECT_EQ(options.fastTransform, 0);
     options.reserved = 2;
     EXPECT_EQ(JexJPEGDecoderSetOptions(decoder, &options), 0);
 
     Canvas canvas;
-    for (const uint32_t colorType : {3, 8, 1000}) {
-        EXPECT_EQ(JexJPEGDecoderSetColorType(decoder, colorType), -102);
-        EXPECT_EQ(JexJPEGDecoderDecode(decoder, colorType, &canvas.layout), -102);
+    for (const uint32_t colorType : {3, 9, 1000}) {
+        EXPECT_EQ(JexJPEGDecoderSetColorType(decoder, colorType), eJexJPEGErrorInvalidArgument);
+        EXPECT_EQ(JexJPEGDecoderDecode(decoder, colorType, &canvas.layout),
+                  eJexJPEGErrorInvalidArgument);
     }
-    EXPECT_EQ(JexJPEGDecoderSetUpsampling(decoder, 213), -102);
-    EXPECT_EQ(JexJPEGDecoderDecodeScaled(decoder, 7, &canvas.layout, 8, 8), -102);
+    EXPECT_EQ(JexJPEGDecoderSetUpsampling(decoder, 213), eJexJPEGErrorInvalidArgument);
+    EXPECT_EQ(JexJPEGDecoderDecodeScaled(decoder, 7, &canvas.layout, 8, 8),
+              eJexJPEGErrorInvalidArgument);
     // A colour type that this image hasn't got, and planes that aren't there.
-    EXPECT_EQ(JexJPEGDecoderDecode(decoder, eJexJPEGColorFourComponents, &canvas.layout), -102);
+    EXPECT_EQ(JexJPEGDecoderDecode(decoder, eJexJPEGColorFourComponents, &canvas.layout),
+              eJexJPEGErrorInvalidArgument);
     JexJPEGPlaneLayout incomplete = canvas.layout;
     incomplete.planes[2] = nullptr;
-    EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &incomplete), -102);
+    EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &incomplete), eJexJPEGErrorInvalidArgument);
     EXPECT_TRUE(canvas.IsUntouched());
     EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &canvas.layout), 0); // none of that has spoilt it
 
-    EXPECT_EQ(JexJPEGDecoderOptionsInit(nullptr), -102);
-    EXPECT_EQ(JexJPEGDecoderReadHeader(nullptr, nullptr, nullptr), -102);
-    EXPECT_EQ(JexJPEGDecoderDecode(nullptr, 7, &canvas.layout), -102);
+    EXPECT_EQ(JexJPEGDecoderOptionsInit(nullptr), eJexJPEGErrorInvalidArgument);
+    EXPECT_EQ(JexJPEGDecoderReadHeader(nullptr, nullptr, nullptr), eJexJPEGErrorInvalidArgument);
+    EXPECT_EQ(JexJPEGDecoderDecode(nullptr, 7, &canvas.layout), eJexJPEGErrorInvalidArgument);
     JexJPEGDecoderDestroy(nullptr);
 }
 
 TEST_F(DecoderFunctionsTest, CreationLeavesTheHandleAloneWhenItFails) {
     const Bytes stream = MakeJPEG("");
-    const JexJPEGMemorySource source = {stream.data(), static_cast<uint32_t>(stream.size())};
+    const JexJPEGMemorySource source = {stream.data(), uint32_t(stream.size())};
     auto* const before = reinterpret_cast<JexJPEGDecoder*>(&memory);
     const struct {
         uint16_t first, second, divisor;
@@ -83,7 +85,7 @@ TEST_F(DecoderFunctionsTest, CreationLeavesTheHandleAloneWhenItFails) {
         const JexJPEGDecoderOptions options = {refused.divisor, refused.divisor, 0, 0, nullptr};
         EXPECT_EQ(JexJPEGDecoderCreateFromMemoryScaled(&source, &options, 0, nullptr, &decoder,
                                                        refused.first, refused.second),
-                  -102);
+                  eJexJPEGErrorInvalidArgument);
         EXPECT_EQ(decoder, before);
     }
 }
@@ -97,7 +99,7 @@ TEST_F(DecoderFunctionsTest, ANeededSchedulerCanStillBeSet) {
     options.taskScheduler.wait = nullptr;
     JexJPEGDecoderSetOptions(decoder, &options);
     Canvas canvas;
-    EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &canvas.layout), -353);
+    EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &canvas.layout), eJexJPEGErrorInvalidTaskScheduler);
     options.taskScheduler = scheduler;
     JexJPEGDecoderSetOptions(decoder, &options);
     EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &canvas.layout), 0);
@@ -113,8 +115,8 @@ TEST_F(DecoderFunctionsTest, AnImageIsDecodedOnce) {
         EXPECT_EQ(JexJPEGDecoderHasMoreRows(decoder, &more), 0);
         EXPECT_EQ(more, 0);
         Canvas second;
-        EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &second.layout), -7);
-        EXPECT_EQ(JexJPEGDecoderDecodeNextStripe(decoder, &second.layout), -7);
+        EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &second.layout), eJexJPEGErrorNoScanData);
+        EXPECT_EQ(JexJPEGDecoderDecodeNextStripe(decoder, &second.layout), 0);
         EXPECT_TRUE(second.IsUntouched());
     }
 }
@@ -126,14 +128,18 @@ TEST_F(DecoderFunctionsTest, TheFirstErrorStays) {
         const Handle decoder(stream);
         JexJPEGImageInfo info;
         if (headerFirst) {
-            EXPECT_EQ(JexJPEGDecoderReadHeader(decoder, nullptr, &info), -4);
+            EXPECT_EQ(JexJPEGDecoderReadHeader(decoder, nullptr, &info), eJexJPEGErrorStartOfScan);
         }
         Canvas canvas;
         JexJPEGStripe stripe;
-        EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &canvas.layout), -4);
-        EXPECT_EQ(JexJPEGDecoderDecodeNextStripe(decoder, &canvas.layout), -4);
-        EXPECT_EQ(JexJPEGDecoderGetStripeInfo(decoder, &stripe), -4);
-        EXPECT_EQ(JexJPEGDecoderReadHeader(decoder, nullptr, &info), -4);
+        EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &canvas.layout), eJexJPEGErrorStartOfScan);
+        EXPECT_EQ(JexJPEGDecoderDecodeNextStripe(decoder, &canvas.layout),
+                  eJexJPEGErrorStartOfScan);
+        EXPECT_EQ(JexJPEGDecoderGetStripeInfo(decoder, &stripe), eJexJPEGErrorStartOfScan);
+        EXPECT_EQ(JexJPEGDecoderReadHeader(decoder, nullptr, &info), eJexJPEGErrorStartOfScan);
+        uint8_t hasFastPath = 1;
+        EXPECT_EQ(JexJPEGDecoderHasFastPath(decoder, &hasFastPath), 0);
+        EXPECT_EQ(hasFastPath, 0);
         EXPECT_TRUE(canvas.IsUntouched());
     }
 }
@@ -173,12 +179,12 @@ TEST_F(DecoderFunctionsTest, LargeImagesAreRefusedWithTheirSize) {
     const Handle decoder(stream);
     JexJPEGDecoderSetMaxDimensions(decoder, 199, 100);
     JexJPEGImageInfo info = {};
-    EXPECT_EQ(JexJPEGDecoderReadHeader(decoder, nullptr, &info), -602);
+    EXPECT_EQ(JexJPEGDecoderReadHeader(decoder, nullptr, &info), eJexJPEGErrorImageTooLarge);
     EXPECT_EQ(info.outputWidth, 200);
     Canvas canvas(200, 100);
     JexJPEGStripe stripe;
-    EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &canvas.layout), -602);
-    EXPECT_EQ(JexJPEGDecoderGetStripeInfo(decoder, &stripe), -602);
+    EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &canvas.layout), eJexJPEGErrorImageTooLarge);
+    EXPECT_EQ(JexJPEGDecoderGetStripeInfo(decoder, &stripe), eJexJPEGErrorImageTooLarge);
     JexJPEGDecoderSetMaxDimensions(decoder, 200, 100);
     EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &canvas.layout), 0);
 }
@@ -199,15 +205,14 @@ TEST_F(DecoderFunctionsTest, RareComponentsAndTheirColorTypes) {
     const Bytes two = EncodeReference(RareFormat::TwoComponents, 40, 30);
     DecodeSettings settings;
     settings.colorType = eJexJPEGColorARGB;
-    EXPECT_EQ(Decode(two, settings).result, -102);
+    EXPECT_EQ(Decode(two, settings).result, eJexJPEGErrorInvalidArgument);
     settings.colorType = eJexJPEGColorNative;
     settings.columnStep = 2;
     const DecodedImage native = Decode(two, settings);
     const ReferenceImage reference = DecodeReference(two, ReferenceColors::AsCoded);
     ASSERT_EQ(native.samples.size(), reference.samples.size());
-    for (size_t i = 0; i < native.samples.size(); ++i) {
+    for (size_t i = 0; i < native.samples.size(); ++i)
         ASSERT_NEAR(native.samples[i], reference.samples[i], 1);
-    }
 
     const Bytes ycck = EncodeReference(RareFormat::YCCK, 40, 30);
     settings.colorType = eJexJPEGColorFourComponents;
@@ -215,9 +220,8 @@ TEST_F(DecoderFunctionsTest, RareComponentsAndTheirColorTypes) {
     const DecodedImage cmyk = Decode(ycck, settings);
     const ReferenceImage converted = DecodeReference(ycck, ReferenceColors::Converted);
     ASSERT_EQ(cmyk.samples.size(), converted.samples.size());
-    for (size_t i = 0; i < cmyk.samples.size(); ++i) {
+    for (size_t i = 0; i < cmyk.samples.size(); ++i)
         ASSERT_NEAR(cmyk.samples[i], converted.samples[i], 3) << i;
-    }
     settings.colorType = eJexJPEGColorARGB;
     const DecodedImage argb = Decode(ycck, settings);
     ASSERT_EQ(argb.result, 0);
@@ -279,18 +283,16 @@ TEST_F(DecoderFunctionsTest, HalfQuarterAndEighthAreMeansOfTheBlocksCorner) {
         ASSERT_EQ(JexJPEGDecoderReadHeaderAndTables(decoder, nullptr, &info, &tables), 0);
     }
     uint16_t table[64];
-    for (size_t k = 0; k < 64; ++k) {
-        table[JexJPEG::Impl::kZigzagToNatural[k]] = tables.quantisation[0][k];
-    }
+    for (size_t k = 0; k < 64; ++k)
+        table[JexJPEG::Impl::kZigzagToNatural[k]] = tables.quantization[0][k];
     for (const uint16_t divisor : {2, 4, 8}) {
         DecodeSettings settings;
         settings.colorType = eJexJPEGColorGrey;
         settings.columnStep = 1;
-        if (divisor == 8) {
+        if (divisor == 8)
             settings.options = {8, 8, 0, 0, nullptr};
-        } else {
+        else
             settings.first = settings.second = divisor;
-        }
         const DecodedImage image = Decode(stream, settings);
         ASSERT_EQ(image.result, 0);
         ASSERT_EQ(image.width, 104u / divisor);
@@ -333,7 +335,7 @@ TEST_F(DecoderFunctionsTest, AnEighthHasASampleForEachBlockAndRepeatsChroma) {
             for (uint32_t x = 0; x < image.width; ++x) {
                 const size_t block = size_t{y / ratio} * component.blocksPerRow + x / ratio;
                 const double mean =
-                    component.blocks[block * 64] * tables.quantisation[c == 0 ? 0 : 1][0] / 8.0;
+                    component.blocks[block * 64] * tables.quantization[c == 0 ? 0 : 1][0] / 8.0;
                 ASSERT_NEAR(image.samples[(y * image.width + x) * 3 + c],
                             std::clamp(mean + 128, 0.0, 255.0), 1.01);
             }
@@ -347,9 +349,12 @@ TEST_F(DecoderFunctionsTest, SizesThatTheHeaderReports) {
         int32_t result;
         uint16_t width, height;
     } cases[] = {
-        {{1, 1, 0, 0, nullptr}, 0, 100, 75},       {{2, 2, 0, 0, nullptr}, 0, 50, 37},
-        {{8, 8, 0, 0, nullptr}, 0, 14, 10},        {{0, 0, 60, 50, nullptr}, 0, 60, 50},
-        {{0, 0, 101, 50, nullptr}, -102, 101, 50}, {{0, 1, 0, 0, nullptr}, -102, 0, 75},
+        {{1, 1, 0, 0, nullptr}, 0, 100, 75},
+        {{2, 2, 0, 0, nullptr}, 0, 50, 37},
+        {{8, 8, 0, 0, nullptr}, 0, 14, 10},
+        {{0, 0, 60, 50, nullptr}, 0, 60, 50},
+        {{0, 0, 101, 50, nullptr}, eJexJPEGErrorInvalidArgument, 101, 50},
+        {{0, 1, 0, 0, nullptr}, eJexJPEGErrorInvalidArgument, 0, 75},
         {{1000, 2, 0, 0, nullptr}, 0, 1, 37},
     };
     const Bytes stream = MakeJPEG("");
@@ -370,8 +375,8 @@ TEST_F(DecoderFunctionsTest, ReducedSizesNeedASimpleLayout) {
         int32_t result;
     } cases[] = {{"-sample 2x2", 0},
                  {"-sample 1x1", 0},
-                 {"-sample 2x1", -603},
-                 {"-progressive", -603},
+                 {"-sample 2x1", eJexJPEGErrorNoReducedPath},
+                 {"-progressive", eJexJPEGErrorNoReducedPath},
                  {"-sample 1x1 -scans <(echo '0;1;2;')", 0}};
     for (const auto& layout : cases) {
         DecodeSettings settings;
@@ -400,9 +405,8 @@ public:
         heard += "tile " + std::to_string(stripe.firstRow) + "+" + std::to_string(stripe.rowCount) +
                  "; ";
         *layout = canvas.layout;
-        for (uint8_t*& plane : layout->planes) {
+        for (uint8_t*& plane : layout->planes)
             plane += stripe.firstRow * layout->rowStep;
-        }
         return refused != "tile";
     }
     bool TileDone(JexJPEGStripe stripe, JexJPEGPlaneLayout) override {
@@ -422,6 +426,7 @@ TEST_F(DecoderFunctionsTest, TheWriterHearsOfEveryStripe) {
         const char* refused;
         int32_t result;
         const char* heard;
+        uint16_t divisor = 1;
     } cases[] = {
         {"", "", 0,
          "start 16x100; tile 0+16; done 0; tile 16+16; done 16; tile 32+8; done 32; finish"},
@@ -430,17 +435,22 @@ TEST_F(DecoderFunctionsTest, TheWriterHearsOfEveryStripe) {
         {"-grayscale -scans <(echo '0;')", "", 0,
          "start 8x100; tile 0+8; done 0; tile 8+8; done 8; tile 16+8; done 16; tile 24+8; done 24; "
          "tile 32+8; done 32; finish"},
-        {"", "start", -350, "start 16x100; finish"},
-        {"", "tile", -350, "start 16x100; tile 0+16; finish"},
-        {"", "done", -350, "start 16x100; tile 0+16; done 0; finish"},
-        {"-progressive", "start", -350, "start 40x100; "},
-        {"-progressive", "tile", -350, "start 40x100; tile 0+40; finish"},
+        {"", "start", eJexJPEGErrorContentWriter, "start 16x100; finish"},
+        {"", "tile", eJexJPEGErrorContentWriter, "start 16x100; tile 0+16; finish"},
+        {"", "done", eJexJPEGErrorContentWriter, "start 16x100; tile 0+16; done 0; finish"},
+        {"-progressive", "start", eJexJPEGErrorContentWriter, "start 40x100; "},
+        {"-progressive", "tile", eJexJPEGErrorContentWriter, "start 40x100; tile 0+40; finish"},
+        // A resampled size ends with the refusal.
+        {"", "", 0, "start 8x33; tile 0+8; done 0; tile 8+5; done 8; finish", 3},
+        {"", "start", eJexJPEGErrorContentWriter, "start 8x33; ", 3},
+        {"", "tile", eJexJPEGErrorContentWriter, "start 8x33; tile 0+8; ", 3},
     };
     for (const auto& expected : cases) {
         SCOPED_TRACE(Message() << expected.arguments << " " << expected.refused);
         const Bytes stream = MakeJPEG(expected.arguments, 100, 40);
         DecodeSettings settings;
         settings.threadCount = 2;
+        settings.options.horizontalDivisor = settings.options.verticalDivisor = expected.divisor;
         const Handle decoder(stream, settings);
         Listener listener;
         listener.refused = expected.refused;
@@ -462,9 +472,8 @@ TEST_F(DecoderFunctionsTest, StripesFollowEachOtherInAWritersPlanes) {
             JexJPEGTiledContentWriter writer = {};
             writer.context = &canvas;
             writer.tile = [](void* context, JexJPEGStripe, JexJPEGPlaneLayout* layout) {
-                if (!layout->planes[0]) {
+                if (!layout->planes[0])
                     *layout = static_cast<Canvas*>(context)->layout;
-                }
                 return true;
             };
             const Handle decoder(stream, settings);
@@ -482,7 +491,8 @@ TEST_F(DecoderFunctionsTest, TheWriterGetsWhatLiesAboveTheDamage) {
     settings.parallelRestartIntervals = false;
     const Handle decoder(stream, settings);
     Listener listener;
-    EXPECT_EQ(JexJPEGDecoderDecodeToWriter(decoder, 7, &listener.Get()), -301);
+    EXPECT_EQ(JexJPEGDecoderDecodeToWriter(decoder, 7, &listener.Get()),
+              eJexJPEGErrorDataEndsEarly);
     EXPECT_EQ(listener.heard, "start 16x100; tile 0+16; done 0; finish");
 }
 
@@ -526,7 +536,7 @@ public:
 TEST_F(DecoderFunctionsTest, AThumbnailStaysOutOfTheWay) {
     Bytes stream = MakeJPEG("");
     Insert(stream, 2, MakeSegment(kAPP1, MakeJPEG("-grayscale", 16, 16)));
-    const uint32_t payload = static_cast<uint32_t>(SegmentEnd(stream, 2)) - 6;
+    const uint32_t payload = uint32_t(SegmentEnd(stream, 2)) - 6;
     for (const uint16_t length : {0, 5, 60000}) {
         const Handle decoder(stream);
         SegmentTaker taker(length);
@@ -558,6 +568,38 @@ TEST_F(DecoderFunctionsTest, ColorsDoNotDependOnTheMetaDataHandler) {
     EXPECT_EQ(canvas.pixels, expected.samples);
 }
 
+TEST_F(DecoderFunctionsTest, SegmentOrComponentNamesTellRGB) {
+    DecodeSettings settings;
+    settings.colorType = eJexJPEGColorRGB;
+    const Bytes stream = MakeJPEG("-rgb");
+    const Bytes components = Decode(stream).samples;
+    const Bytes asStored = Decode(stream, settings).samples;
+    const struct {
+        const char* names;
+        int version; // of the colour-transform segment; without one, there is no segment
+        uint8_t transform;
+        bool isRGB;
+    } cases[] = {
+        {"RGB", -1, 0, true},  {"RGB", 100, 1, false},   {"\1\2\3", -1, 0, false},
+        {"BGR", -1, 0, false}, {"\1\2\3", 100, 0, true}, {"\1\2\3", 101, 0, true},
+    };
+    for (const auto& image : cases) {
+        SCOPED_TRACE(Message() << image.names << " " << image.version);
+        Bytes edited = stream;
+        for (size_t c = 0; c < 3; ++c) {
+            edited[FindMarker(edited, kSOF0) + 10 + 3 * c] = uint8_t(image.names[c]);
+            edited[FindMarker(edited, kSOS) + 5 + 2 * c] = uint8_t(image.names[c]);
+        }
+        const size_t segment = FindMarker(edited, kAPP14);
+        edited[segment + 10] = uint8_t(image.version);
+        edited[segment + 15] = image.transform;
+        if (image.version < 0)
+            Erase(edited, segment, SegmentEnd(edited, segment));
+        EXPECT_EQ(Decode(edited).samples, components);
+        EXPECT_EQ(Decode(edited, settings).samples == asStored, image.isRGB);
+    }
+}
+
 struct Warnings final : JexJPEG::WarningHandler {
     bool Notify(int32_t code) override {
         codes.push_back(code);
@@ -577,9 +619,10 @@ TEST_F(DecoderFunctionsTest, TheWarningHandlerDecides) {
             DecodeSettings settings;
             settings.tolerant = true;
             settings.warningHandler = &warnings.Get();
-            EXPECT_EQ(Decode(stream, settings).result, accepts ? 0 : -301) << arguments;
+            EXPECT_EQ(Decode(stream, settings).result, accepts ? 0 : eJexJPEGErrorDataEndsEarly)
+                << arguments;
             ASSERT_FALSE(warnings.codes.empty());
-            EXPECT_EQ(warnings.codes.front(), -301);
+            EXPECT_EQ(warnings.codes.front(), eJexJPEGErrorDataEndsEarly);
         }
     }
 }
@@ -591,10 +634,9 @@ std::string SameBands(const DecodedImage& image, const DecodedImage& original) {
     std::string same;
     const size_t bandSize = size_t{16} * image.width * image.channels;
     for (size_t begin = 0; begin < image.samples.size(); begin += bandSize) {
-        const auto end =
-            image.samples.begin() +
-            static_cast<Bytes::difference_type>(std::min(begin + bandSize, image.samples.size()));
-        const auto first = static_cast<Bytes::difference_type>(begin);
+        const auto end = image.samples.begin() +
+                         Bytes::difference_type(std::min(begin + bandSize, image.samples.size()));
+        const auto first = Bytes::difference_type(begin);
         same += std::equal(image.samples.begin() + first, end, original.samples.begin() + first)
                     ? '='
                     : '.';
@@ -634,6 +676,40 @@ TEST_F(DecoderFunctionsTest, LostIntervalsLeaveTheOthersInPlace) {
     }
 }
 
+// A picture of 100 x 75 that claims to be 65500 x 65500 would need gigabytes.
+TEST_F(DecoderFunctionsTest, MemoryFollowsTheDataAndNotTheHeader) {
+    const struct {
+        const char* arguments;
+        uint8_t frameMarker;
+        uint16_t divisor;
+        uint64_t megabytes;
+    } cases[] = {
+        {"", kSOF0, 1, 64},
+        {"-progressive", kSOF2, 1, 16},
+        {"-progressive -restart 1", kSOF2, 1, 16},
+        {"-scans <(echo '0; 1; 2;')", kSOF0, 1, 16},
+        {"-progressive", kSOF2, 2, 64},
+        {"", kSOF0, 1000, 64},
+    };
+    for (const auto& image : cases) {
+        for (const size_t appended : {0, 1 << 20}) {
+            SCOPED_TRACE(Message()
+                         << image.arguments << " 1/" << image.divisor << ", " << appended);
+            Bytes stream = MakeJPEG(image.arguments);
+            SetFrameSize(stream, image.frameMarker, 65500, 65500);
+            stream.resize(stream.size() + appended);
+            DecodeSettings settings;
+            settings.options.horizontalDivisor = settings.options.verticalDivisor = image.divisor;
+            const Handle decoder(stream, settings);
+            Canvas canvas;
+            CountingMemory::LimitTo(image.megabytes << 20);
+            EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &canvas.layout), eJexJPEGErrorDataEndsEarly);
+            CountingMemory::LimitTo(0);
+            EXPECT_TRUE(canvas.IsUntouched());
+        }
+    }
+}
+
 TEST_F(DecoderFunctionsTest, ASourceThatHasNothingMoreEnds) {
     const Bytes stream = MakeJPEG("");
     for (const size_t size : {size_t{0}, size_t{1}, FindMarker(stream, kSOF0) + 6}) {
@@ -661,7 +737,7 @@ TEST_F(DecoderFunctionsTest, TablesMayComeFromAStreamOfTheirOwn) {
         Erase(image, begin, begin + segment.size());
     }
     Insert(tables, tables.size(), {0xFF, kEOI});
-    EXPECT_EQ(Decode(image).result, -110);
+    EXPECT_EQ(Decode(image).result, eJexJPEGErrorScanBeforeQuantTable);
 
     for (const uint16_t divisor : {1, 2}) {
         DecodeSettings settings;
@@ -743,6 +819,7 @@ TEST_F(DecoderFunctionsTest, TheClassesThrowWhatTheFunctionsAnswer) {
         try {
             work();
         } catch (const JexJPEG::Exception& exception) {
+            EXPECT_EQ(std::string(exception.what()).find("eJexJPEGError"), 0u);
             return exception.GetCode();
         }
         return 0;
@@ -750,10 +827,13 @@ TEST_F(DecoderFunctionsTest, TheClassesThrowWhatTheFunctionsAnswer) {
     const Bytes noise(100, 0x12);
     JexJPEG::Decoder decoder({noise.data(), 100}, {1, 1, 0, 0, nullptr}); // parses nothing yet
     JexJPEGImageInfo info;
-    EXPECT_EQ(codeOf([&] { decoder.ReadHeader(info); }), -11);
-    EXPECT_EQ(codeOf([&] { decoder.SetColorType(3); }), -102);
+    EXPECT_EQ(codeOf([&] { decoder.ReadHeader(info); }), eJexJPEGErrorEmptyImage);
+    EXPECT_EQ(codeOf([&] { decoder.SetColorType(3); }), eJexJPEGErrorInvalidArgument);
     CountingMemory::FailFrom(1);
-    EXPECT_EQ(codeOf([&] { JexJPEG::Decoder({noise.data(), 100}, {1, 1, 0, 0, nullptr}); }), -103);
+    EXPECT_EQ(codeOf([&] {
+                  JexJPEG::Decoder({noise.data(), 100}, {1, 1, 0, 0, nullptr});
+              }),
+              eJexJPEGErrorInsufficientMemory);
     CountingMemory::FailFrom(0);
 }
 

@@ -22,6 +22,8 @@ public:
     static uint64_t Allocations();
     // The n-th allocation from now on and all after it fail; 0 ends that.
     static void FailFrom(uint64_t n);
+    // So do those that would bring what is out above a number of bytes; 0 ends that.
+    static void LimitTo(uint64_t bytes);
 };
 
 struct DecodeSettings {

@@ -21,9 +21,8 @@ Bytes MakeJPEG(const std::string& arguments) {
 class EditedStreamsTest : public testing::Test {
 protected:
     void SetUp() override {
-        if (!HasTool("cjpeg")) {
+        if (!HasTool("cjpeg"))
             GTEST_SKIP() << "cjpeg is not installed";
-        }
     }
 };
 
@@ -128,83 +127,99 @@ void InsertHuffmanTable(Bytes& stream, uint8_t number, uint8_t symbol) {
 }
 
 const Damage kDamages[] = {
-    {"no image", kPlain, [](Bytes& s) { CutAt(s, 0); }, -11, -11},
+    {"no image", kPlain, [](Bytes& s) { CutAt(s, 0); }, eJexJPEGErrorEmptyImage,
+     eJexJPEGErrorEmptyImage},
     {"nothing but the ends", kPlain,
      [](Bytes& s) {
          s = {0xFF, kSOI, 0xFF, kEOI};
      },
-     -11, -11},
+     eJexJPEGErrorEmptyImage, eJexJPEGErrorEmptyImage},
     {"no scan", kPlain,
      [](Bytes& s) {
          CutAt(s, FindMarker(s, kSOS)), Insert(s, s.size(), {0xFF, kEOI});
      },
-     -7, -7},
-    {"cut in a header", kPlain, [](Bytes& s) { CutAt(s, FindMarker(s, kSOS) + 7); }, -301, -7},
-    {"cut in the data", kPlain, [](Bytes& s) { CutAt(s, s.size() / 2); }, -301, 0},
-    {"cut in parallel bands", kRestarts, [](Bytes& s) { CutAt(s, s.size() / 2); }, -301, 0},
-    {"cut in progressive scans", "-progressive", [](Bytes& s) { CutAt(s, s.size() / 2); }, -301, 0},
+     eJexJPEGErrorNoScanData, eJexJPEGErrorNoScanData},
+    {"cut in a header", kPlain, [](Bytes& s) { CutAt(s, FindMarker(s, kSOS) + 7); },
+     eJexJPEGErrorDataEndsEarly, eJexJPEGErrorNoScanData},
+    {"cut in the data", kPlain, [](Bytes& s) { CutAt(s, s.size() / 2); },
+     eJexJPEGErrorDataEndsEarly, 0},
+    {"cut in parallel bands", kRestarts, [](Bytes& s) { CutAt(s, s.size() / 2); },
+     eJexJPEGErrorDataEndsEarly, 0},
+    {"cut in progressive scans", "-progressive", [](Bytes& s) { CutAt(s, s.size() / 2); },
+     eJexJPEGErrorDataEndsEarly, 0},
     {"cut in a component's scan", kScanPerComponent,
-     [](Bytes& s) { CutAt(s, FindMarker(s, kSOS, 2) + 40); }, -301, 0},
+     [](Bytes& s) { CutAt(s, FindMarker(s, kSOS, 2) + 40); }, eJexJPEGErrorDataEndsEarly, 0},
     {"end marker in the data", kPlain,
      [](Bytes& s) {
          Insert(s, FindMarker(s, kSOS) + 400, {0xFF, kEOI});
      },
-     -301, 0},
+     eJexJPEGErrorDataEndsEarly, 0},
     {"second start of image", kPlain,
      [](Bytes& s) {
          Insert(s, FindMarker(s, kSOF0), {0xFF, kSOI});
      },
-     -7, -7},
+     eJexJPEGErrorNoScanData, eJexJPEGErrorNoScanData},
     {"second frame header", kPlain,
      [](Bytes& s) {
          const size_t frame = FindMarker(s, kSOF0);
          Insert(s, frame, Slice(s, frame, SegmentEnd(s, frame)));
      },
-     -6, -6},
-    {"no height", kPlain, [](Bytes& s) { SetByte(s, kSOF0, 5, 0), SetByte(s, kSOF0, 6, 0); }, -11,
-     -11},
-    {"12-bit samples", kPlain, [](Bytes& s) { SetByte(s, kSOF0, 4, 12); }, -6, -6},
-    {"five components", kPlain, [](Bytes& s) { SetByte(s, kSOF0, 9, 5); }, -9, -9},
-    {"sampling factor 0", kPlain, [](Bytes& s) { SetByte(s, kSOF0, 11, 0x20); }, -6, -6},
+     eJexJPEGErrorStartOfFrame, eJexJPEGErrorStartOfFrame},
+    {"no height", kPlain, [](Bytes& s) { SetByte(s, kSOF0, 5, 0), SetByte(s, kSOF0, 6, 0); },
+     eJexJPEGErrorEmptyImage, eJexJPEGErrorEmptyImage},
+    {"12-bit samples", kPlain, [](Bytes& s) { SetByte(s, kSOF0, 4, 12); },
+     eJexJPEGErrorStartOfFrame, eJexJPEGErrorStartOfFrame},
+    {"five components", kPlain, [](Bytes& s) { SetByte(s, kSOF0, 9, 5); },
+     eJexJPEGErrorComponentCount, eJexJPEGErrorComponentCount},
+    {"sampling factor 0", kPlain, [](Bytes& s) { SetByte(s, kSOF0, 11, 0x20); },
+     eJexJPEGErrorStartOfFrame, eJexJPEGErrorStartOfFrame},
     {"sampling factors 3 and 2", kPlain,
-     [](Bytes& s) { SetByte(s, kSOF0, 11, 0x31), SetByte(s, kSOF0, 14, 0x21); }, -112, -112},
-    {"quantisation table 4", kPlain, [](Bytes& s) { SetByte(s, kDQT, 4, 4); }, -2, -2},
-    {"quantisation table missing", kPlain, [](Bytes& s) { SetByte(s, kSOF0, 12, 3); }, -2, -2},
-    {"quantisation precision", kPlain, [](Bytes& s) { SetByte(s, kDQT, 4, 0x20); }, -8, -8},
+     [](Bytes& s) { SetByte(s, kSOF0, 11, 0x31), SetByte(s, kSOF0, 14, 0x21); },
+     eJexJPEGErrorSamplingFactor, eJexJPEGErrorSamplingFactor},
+    {"quantisation table 4", kPlain, [](Bytes& s) { SetByte(s, kDQT, 4, 4); },
+     eJexJPEGErrorQuantTableNumber, eJexJPEGErrorQuantTableNumber},
+    {"quantisation table missing", kPlain, [](Bytes& s) { SetByte(s, kSOF0, 12, 3); },
+     eJexJPEGErrorQuantTableNumber, eJexJPEGErrorQuantTableNumber},
+    {"quantisation precision", kPlain, [](Bytes& s) { SetByte(s, kDQT, 4, 0x20); },
+     eJexJPEGErrorQuantPrecision, eJexJPEGErrorQuantPrecision},
     {"short quantisation table", kPlain,
      [](Bytes& s) {
          Insert(s, 2, MakeSegment(kDQT, {0, 1}));
      },
-     -1, -1},
-    {"DC size 12", kPlain, [](Bytes& s) { InsertHuffmanTable(s, 0x00, 12); }, -300, -300},
-    {"DC symbol with a run", kPlain, [](Bytes& s) { InsertHuffmanTable(s, 0x00, 0x1B); }, -300,
-     -300},
-    {"AC size 12", kPlain, [](Bytes& s) { InsertHuffmanTable(s, 0x10, 0x0C); }, -300, -300},
-    {"Huffman table 4", kPlain, [](Bytes& s) { InsertHuffmanTable(s, 0x04, 1); }, -3, -3},
-    {"scan of an unknown component", kPlain, [](Bytes& s) { SetByte(s, kSOS, 5, 77); }, -4, -4},
-    {"scan with a bad approximation", kPlain, [](Bytes& s) { SetByte(s, kSOS, 13, 0xE0); }, -4, -4},
+     eJexJPEGErrorQuantTable, eJexJPEGErrorQuantTable},
+    {"DC size 12", kPlain, [](Bytes& s) { InsertHuffmanTable(s, 0x00, 12); },
+     eJexJPEGErrorHuffmanSymbol, eJexJPEGErrorHuffmanSymbol},
+    {"DC symbol with a run", kPlain, [](Bytes& s) { InsertHuffmanTable(s, 0x00, 0x1B); },
+     eJexJPEGErrorHuffmanSymbol, eJexJPEGErrorHuffmanSymbol},
+    {"AC size 12", kPlain, [](Bytes& s) { InsertHuffmanTable(s, 0x10, 0x0C); },
+     eJexJPEGErrorHuffmanSymbol, eJexJPEGErrorHuffmanSymbol},
+    {"Huffman table 4", kPlain, [](Bytes& s) { InsertHuffmanTable(s, 0x04, 1); },
+     eJexJPEGErrorHuffmanTable, eJexJPEGErrorHuffmanTable},
+    {"scan of an unknown component", kPlain, [](Bytes& s) { SetByte(s, kSOS, 5, 77); },
+     eJexJPEGErrorStartOfScan, eJexJPEGErrorStartOfScan},
+    {"scan with a bad approximation", kPlain, [](Bytes& s) { SetByte(s, kSOS, 13, 0xE0); },
+     eJexJPEGErrorStartOfScan, eJexJPEGErrorStartOfScan},
     {"scan before the frame", kPlain,
      [](Bytes& s) {
          const size_t scan = FindMarker(s, kSOS);
          Insert(s, 2, Slice(s, scan, SegmentEnd(s, scan)));
      },
-     -109, -109},
+     eJexJPEGErrorScanBeforeFrame, eJexJPEGErrorScanBeforeFrame},
     {"restart marker out of order", kRestarts, [](Bytes& s) { s[FindMarker(s, 0xD1) + 1] = 0xD5; },
-     -7, 0},
+     eJexJPEGErrorNoScanData, 0},
     {"damage above a restart marker out of order", kRestarts,
      [](Bytes& s) {
          s[FindMarker(s, 0xD2) + 1] = 0xD5;
          Erase(s, FindMarker(s, 0xD0) + 12, FindMarker(s, 0xD1));
      },
-     -301, 0},
+     eJexJPEGErrorDataEndsEarly, 0},
     {"101 scans", kScanPerComponent,
      [](Bytes& s) {
          const Bytes scan = Slice(s, FindMarker(s, kSOS, 2), FindMarker(s, kEOI));
-         for (int i = 0; i < 98; ++i) {
+         for (int i = 0; i < 98; ++i)
              Insert(s, FindMarker(s, kEOI), scan);
-         }
      },
-     -601, -601},
+     eJexJPEGErrorTooManyScans, eJexJPEGErrorTooManyScans},
 };
 
 TEST_F(EditedStreamsTest, DamageEndsInItsCode) {

@@ -27,29 +27,25 @@ struct HuffmanCodes {
         : counts(countsByLength), symbols(std::move(inOrder)) {
         uint32_t next = 0;
         size_t index = 0;
-        for (int length = 1; length <= 16; ++length, next <<= 1) {
-            for (int i = 0; i < counts[length - 1]; ++i) {
+        for (int length = 1; length <= 16; ++length, next <<= 1)
+            for (int i = 0; i < counts[length - 1]; ++i)
                 codes[symbols[index++]] = {next++, length};
-            }
-        }
     }
 
     // All symbols with sizes up to 11, in codes of 2 to 16 bits.
     static HuffmanCodes AllDC() {
         std::vector<uint8_t> sizes;
-        for (uint8_t size = 0; size < 12; ++size) {
-            sizes.push_back(static_cast<uint8_t>((size + 5) % 12));
-        }
+        for (uint8_t size = 0; size < 12; ++size)
+            sizes.push_back(uint8_t((size + 5) % 12));
         return {{0, 2, 2, 1, 1, 1, 1, 1, 1, 0, 0, 1, 0, 0, 0, 1}, sizes};
     }
     static HuffmanCodes AllAC() {
         std::vector<uint8_t> all = {0x01, 0x00, 0x02, 0x11, 0x03, 0xF0};
         const std::vector<uint8_t> common = all;
         for (int symbol = 0; symbol < 0x100; ++symbol) {
-            const uint8_t value = static_cast<uint8_t>(symbol);
-            if ((symbol & 15) <= 11 && std::ranges::count(common, value) == 0) {
+            const uint8_t value = uint8_t(symbol);
+            if ((symbol & 15) <= 11 && std::ranges::count(common, value) == 0)
                 all.push_back(value);
-            }
         }
         return {{0, 1, 1, 1, 1, 1, 1, 0, 0, 40, 0, 60, 0, 0, 0, 86}, all};
     }
@@ -59,10 +55,9 @@ class EntropyWriter {
 public:
     void Put(uint32_t bits, int count) {
         while (count-- > 0) {
-            mByte = static_cast<uint8_t>(mByte << 1 | (bits >> count & 1));
-            if (++mUsed == 8) {
+            mByte = uint8_t(mByte << 1 | (bits >> count & 1));
+            if (++mUsed == 8)
                 Flush();
-            }
         }
     }
     void PutSymbol(const HuffmanCodes& codes, uint8_t symbol) {
@@ -71,9 +66,9 @@ public:
     }
     // A value with its run of zeros before it.
     void PutValue(const HuffmanCodes& codes, int run, int value) {
-        const int size = std::bit_width(static_cast<unsigned>(std::abs(value)));
-        PutSymbol(codes, static_cast<uint8_t>(run << 4 | size));
-        Put(static_cast<uint32_t>(value > 0 ? value : value + (1 << size) - 1), size);
+        const int size = std::bit_width(unsigned(std::abs(value)));
+        PutSymbol(codes, uint8_t(run << 4 | size));
+        Put(uint32_t(value > 0 ? value : value + (1 << size) - 1), size);
     }
     void PutBlock(std::span<const int16_t, 64> block, int& prediction, const HuffmanCodes& dc,
                   const HuffmanCodes& ac) {
@@ -86,15 +81,13 @@ public:
                 ++run;
                 continue;
             }
-            for (; run > 15; run -= 16) {
+            for (; run > 15; run -= 16)
                 PutSymbol(ac, 0xF0);
-            }
             PutValue(ac, run, value);
             run = 0;
         }
-        if (run > 0) {
+        if (run > 0)
             PutSymbol(ac, 0x00);
-        }
     }
     // Pads with ones, as encoders do.
     void PutMarker(uint8_t code) {
@@ -103,9 +96,8 @@ public:
         mBytes.push_back(code);
     }
     void Align() {
-        while (mUsed > 0) {
+        while (mUsed > 0)
             Put(1, 1);
-        }
     }
     std::vector<uint8_t> Take() {
         Align();
@@ -115,9 +107,8 @@ public:
 private:
     void Flush() {
         mBytes.push_back(mByte);
-        if (mByte == 0xFF) {
+        if (mByte == 0xFF)
             mBytes.push_back(0);
-        }
         mByte = 0;
         mUsed = 0;
     }

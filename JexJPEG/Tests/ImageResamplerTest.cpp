@@ -2,7 +2,7 @@
 #include "ReferenceResampler.h"
 
 #include "Core/Exceptions.h"
-#include "Core/Initialise.h"
+#include "Core/Initialize.h"
 
 #include <JexJPEG/Functions.h>
 
@@ -22,7 +22,7 @@ Plane MakePlane(uint32_t width, uint32_t height, uint32_t seed) {
     uint32_t state = seed * 2654435761u + 1;
     for (auto& sample : plane.samples) {
         state = state * 1664525 + 1013904223;
-        sample = state >> 30 == 0 ? 255 : state >> 30 == 1 ? 0 : static_cast<uint8_t>(state >> 20);
+        sample = state >> 30 == 0 ? 255 : state >> 30 == 1 ? 0 : uint8_t(state >> 20);
     }
     return plane;
 }
@@ -57,7 +57,7 @@ JexJPEGDecodeOptions Options(bool vector, uint32_t schedulerKind = 3) {
 class ImageResamplerTest : public testing::Test {
 protected:
     void SetUp() override {
-        InitialiseLibrary({nullptr,
+        InitializeLibrary({nullptr,
                            [](void*, uint64_t size, uint32_t) { return std::malloc(size); },
                            [](void*, void* block, uint32_t) { std::free(block); }});
     }
@@ -80,7 +80,7 @@ protected:
         std::vector<std::vector<uint8_t>> memory(
             planeCount, std::vector<uint8_t>(rowSize * sizes.targetHeight + 3, kGuard));
         for (uint32_t row = 0; row < sizes.targetHeight; row += 5) {
-            JexJPEGPlaneLayout layout = {{}, columnStep, -static_cast<int64_t>(rowSize), 4};
+            JexJPEGPlaneLayout layout = {{}, columnStep, -int64_t(rowSize), 4};
             for (uint32_t i = 0; i < planeCount; ++i)
                 layout.planes[i] = &memory[i][3 + (sizes.targetHeight - 1 - row) * rowSize];
             resampler.ResampleRows(layout, 5);
@@ -140,7 +140,7 @@ TEST_F(ImageResamplerTest, RefusesWhatItCannotDo) {
         }
         return 0;
     };
-    EXPECT_EQ(codeOf({8, 8, 8, 8}, Options(true)), -108);
+    EXPECT_EQ(codeOf({8, 8, 8, 8}, Options(true)), eJexJPEGErrorForeignException);
     EXPECT_EQ(codeOf({8, 8, 4, 4}, {}), eJexJPEGErrorInvalidTaskScheduler);
 
     JexJPEGDecodeOptions options = Options(true);

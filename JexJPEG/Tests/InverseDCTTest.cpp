@@ -14,6 +14,7 @@
 #include <vector>
 
 using namespace JexJPEG::Impl;
+using Processor::InstructionSet;
 
 namespace {
 
@@ -45,7 +46,7 @@ private:
     std::vector<int16_t> mMemory;
 };
 
-std::vector<int> Transform(IDCTKernel kernel, const Coefficients& coefficients,
+std::vector<int> Transform(InverseDCT kernel, const Coefficients& coefficients,
                            const DequantTable& table, int32_t step = 8) {
     GuardedBlock block(step);
     kernel(block.First(), coefficients.data(), step, table);
@@ -55,7 +56,7 @@ std::vector<int> Transform(IDCTKernel kernel, const Coefficients& coefficients,
 QuantTableRecord RandomTable(std::mt19937& random, int largest) {
     std::array<uint16_t, 64> values;
     for (auto& value : values)
-        value = static_cast<uint16_t>(1 + random() % largest);
+        value = uint16_t(1 + random() % largest);
     return BuildQuantTableRecord(values);
 }
 
@@ -66,8 +67,7 @@ Coefficients RandomCoefficients(std::mt19937& random, int corner, int largest) {
     const int density = 1 + random() % 4;
     for (int k = 0; k < 64; ++k)
         if (k / 8 < corner && k % 8 < corner && random() % density == 0)
-            coefficients[k] =
-                static_cast<int16_t>(static_cast<int>(random() % (2 * bound)) - bound);
+            coefficients[k] = int16_t(int(random() % (2 * bound)) - bound);
     return coefficients;
 }
 
@@ -80,7 +80,7 @@ int LargestDifference(const std::vector<int>& a, const std::vector<int>& b) {
 
 // The fast family's second stage in plain numbers, for one column.
 void FastColumn(const int16_t (&x)[8], int corner, int16_t (&out)[8]) {
-    const auto high = [](int a, int k) { return static_cast<int16_t>(a) * k >> 16; };
+    const auto high = [](int a, int k) { return int16_t(a) * k >> 16; };
     int t6, t5, t4, t7, e[4];
     if (corner == 2) {
         for (int& even : e)
@@ -102,8 +102,8 @@ void FastColumn(const int16_t (&x)[8], int corner, int16_t (&out)[8]) {
     }
     const int odd[4] = {t7, t6, t5, t4};
     for (int i = 0; i < 4; ++i) {
-        out[i] = std::clamp<int16_t>(static_cast<int16_t>(e[i] + odd[i]), -1024, 1016);
-        out[7 - i] = std::clamp<int16_t>(static_cast<int16_t>(e[i] - odd[i]), -1024, 1016);
+        out[i] = std::clamp<int16_t>(int16_t(e[i] + odd[i]), -1024, 1016);
+        out[7 - i] = std::clamp<int16_t>(int16_t(e[i] - odd[i]), -1024, 1016);
     }
 }
 
@@ -131,25 +131,17 @@ double ClampedSample(double value) {
 
 } // namespace
 
-TEST(InverseDCT, VectorKernelsEqualTheScalarOnes) {
-    struct {
-        const char* name;
-        IDCTKernel kernel, reference;
+namespace {
+
+void CompareTables(const InverseDCTTable& table, const InverseDCTTable& reference,
+                   int corner4Tolerance) {
+    const struct {
+        InverseDCT InverseDCTTable::*entry;
         int corner, tolerance;
-    } const cases[] = {
-        {"vector", IDCT8x8Vector, IDCT8x8, 8, 0},
-        {"vector corner 2", IDCT8x8VectorCorner2, IDCT8x8, 2, 0},
-        {"vector corner 4", IDCT8x8VectorCorner4, IDCT8x8, 4, 1},
-        {"scalar corner 4", IDCT8x8Corner4, IDCT8x8, 4, 0},
-        {"scalar corner 2", IDCT8x8Corner2, IDCT8x8, 2, 0},
-        {"AVX2", IDCT8x8VectorAVX2, IDCT8x8Vector, 8, 0},
-        {"AVX2 corner 4", IDCT8x8VectorCorner4AVX2, IDCT8x8VectorCorner4, 4, 0},
-        {"AVX2 corner 2", IDCT8x8VectorCorner2AVX2, IDCT8x8VectorCorner2, 2, 0},
-    };
-    const bool hasAVX2 = AvailableInstructionSet() == InstructionSet::AVX2;
+    } cases[] = {{&InverseDCTTable::full, 8, 0},
+                 {&InverseDCTTable::corner4, 4, corner4Tolerance},
+                 {&InverseDCTTable::corner2, 2, 0}};
     for (const auto& test : cases) {
-        if (std::string_view(test.name).starts_with("AVX2") && !hasAVX2)
-            continue;
         std::mt19937 random(1);
         for (int round = 0; round < 4000; ++round) {
             // Half of the blocks overflow everywhere; then only equal arithmetic gives equal
@@ -159,18 +151,48 @@ TEST(InverseDCT, VectorKernelsEqualTheScalarOnes) {
             const auto coefficients =
                 RandomCoefficients(random, test.corner, extreme ? 32768 : 2048 / 16);
             const int32_t step = round % 3 == 0 ? -17 : 8 + round % 9;
-            const auto expected = Transform(test.reference, coefficients, record.dequant);
-            const auto actual = Transform(test.kernel, coefficients, record.dequant, step);
-            ASSERT_LE(LargestDifference(expected, actual), test.tolerance) << test.name << round;
+            const auto expected = Transform(reference.*test.entry, coefficients, record.dequant);
+            const auto actual = Transform(table.*test.entry, coefficients, record.dequant, step);
+            ASSERT_LE(LargestDifference(expected, actual), test.tolerance)
+                << "corner " << test.corner << ", round " << round;
         }
     }
 }
 
+// The tables that may run here.
+std::vector<const InverseDCTTable*> Tables() {
+    std::vector<const InverseDCTTable*> tables = {&kInverseDCTScalar, &kInverseDCTSSE2,
+                                                  &kInverseDCTFast16};
+    if (Processor::AvailableInstructionSet() == InstructionSet::AVX2)
+        tables.push_back(&kInverseDCTAVX2);
+    return tables;
+}
+
+} // namespace
+
+TEST(InverseDCT, SSE2EqualsTheScalarForm) {
+    CompareTables(kInverseDCTSSE2, kInverseDCTScalar, 1);
+}
+
+TEST(InverseDCT, AVX2EqualsSSE2) {
+    if (Processor::AvailableInstructionSet() != InstructionSet::AVX2)
+        GTEST_SKIP() << "no AVX2 here";
+    CompareTables(kInverseDCTAVX2, kInverseDCTSSE2, 0);
+}
+
+TEST(InverseDCT, ACornerIsTheFullTransformOfABlockWithoutTheRest) {
+    const InverseDCTTable cornersFull = {kInverseDCTScalar.full, kInverseDCTScalar.full,
+                                         kInverseDCTScalar.full};
+    CompareTables(kInverseDCTScalar, cornersFull, 0);
+}
+
 TEST(InverseDCT, TheFastFamilyFollowsItsOwnRounding) {
     struct {
-        IDCTKernel kernel;
+        InverseDCT kernel;
         int corner;
-    } const cases[] = {{IDCT8x8Fast16, 8}, {IDCT8x8Fast16Corner4, 4}, {IDCT8x8Fast16Corner2, 2}};
+    } const cases[] = {{kInverseDCTFast16.full, 8},
+                       {kInverseDCTFast16.corner4, 4},
+                       {kInverseDCTFast16.corner2, 2}};
     for (const auto& test : cases) {
         std::mt19937 random(2);
         for (int round = 0; round < 2000; ++round) {
@@ -184,7 +206,7 @@ TEST(InverseDCT, TheFastFamilyFollowsItsOwnRounding) {
                     words[k % 8] = WrappingInt(coefficients[k]) * record.dequant.scaled[k];
                 test.corner == 4 ? Transform8<4, true>(words) : Transform8<8>(words);
                 for (int column = 0; column < 8; ++column)
-                    rows[row][column] = static_cast<int16_t>((words[column] >> 16).value);
+                    rows[row][column] = int16_t((words[column] >> 16).value);
             }
             std::vector<int> expected(64);
             for (int column = 0; column < 8; ++column) {
@@ -202,14 +224,7 @@ TEST(InverseDCT, TheFastFamilyFollowsItsOwnRounding) {
     }
 }
 
-TEST(InverseDCT, EveryFamilyIsCloseToTheExactTransform) {
-    struct {
-        const char* name;
-        IDCTEntry entry;
-        double tolerance; // in samples
-    } const cases[] = {{"scalar", IDCTDispatchScalar, 0.15},
-                       {"vector", IDCTDispatchVector, 0.15},
-                       {"fast", IDCTDispatchFast16, 1.0}};
+TEST(InverseDCT, EveryTableIsCloseToTheExactTransform) {
     // Zigzag counts at, and one beyond, the ends of the corners.
     const struct { int count, corner; } ranges[] = {{1, 1}, {3, 2}, {10, 4}, {63, 8}};
     std::mt19937 random(3);
@@ -217,29 +232,25 @@ TEST(InverseDCT, EveryFamilyIsCloseToTheExactTransform) {
         const auto [count, corner] = ranges[round % 4];
         const QuantTableRecord record = RandomTable(random, 40);
         auto coefficients = RandomCoefficients(random, corner, 12);
-        coefficients[0] = static_cast<int16_t>(random() % 40 - 20);
+        coefficients[0] = int16_t(random() % 40 - 20);
         const auto exact = ExactSamples(coefficients, record.dequant, corner, 8);
-        for (const auto& test : cases) {
+        for (const InverseDCTTable* transforms : Tables()) {
             GuardedBlock block(8);
-            test.entry(block.First(), coefficients.data(), 8, record.dequant, count, 1, 1);
+            TransformBlock(*transforms, 8, block.First(), coefficients.data(), 8, record.dequant,
+                           count);
             const auto samples = block.Take();
+            const double tolerance = transforms == &kInverseDCTFast16 ? 1.0 : 0.15; // in samples
             for (int i = 0; i < 64; ++i)
-                ASSERT_NEAR(samples[i] / 8.0, ClampedSample(exact[i]), test.tolerance)
-                    << test.name << " corner " << corner;
+                ASSERT_NEAR(samples[i] / 8.0, ClampedSample(exact[i]), tolerance)
+                    << "corner " << corner;
         }
     }
 }
 
 TEST(InverseDCT, ReducedBlocksAreMeansOfTheFullOnes) {
     const struct {
-        uint16_t horizontal, vertical;
-        int size, corner;
-        int32_t step, rowStep;
-    } cases[] = {{2, 2, 4, 4, 20, 10},
-                 {4, 4, 2, 2, 20, 5},
-                 {0, 0, 6, 6, 20, 15},
-                 {2, 4, 6, 6, 20, 15},
-                 {2, 2, 4, 4, -21, -10}};
+        int size, corner, step;
+    } cases[] = {{4, 4, 10}, {2, 2, 5}, {6, 6, 15}, {4, 4, -10}};
     std::mt19937 random(4);
     for (int round = 0; round < 2000; ++round) {
         const QuantTableRecord record = RandomTable(random, 40);
@@ -247,9 +258,9 @@ TEST(InverseDCT, ReducedBlocksAreMeansOfTheFullOnes) {
         const auto coefficients = RandomCoefficients(random, 8, 12);
         for (const auto& test : cases) {
             GuardedBlock block(test.step);
-            IDCTDispatchVector(block.First(), coefficients.data(), test.step, record.dequant, 1,
-                               test.horizontal, test.vertical);
-            const auto samples = block.Take(test.size, test.rowStep);
+            TransformBlock(kInverseDCTSSE2, test.size, block.First(), coefficients.data(),
+                           test.step, record.dequant, 1);
+            const auto samples = block.Take(test.size, test.step);
             const int group = test.size == 6 ? 1 : 8 / test.size;
             const auto exact =
                 ExactSamples(coefficients, record.dequant, test.corner, test.size == 6 ? 6 : 8);
@@ -277,37 +288,37 @@ TEST(InverseDCT, DCOnlyBlocksRoundHalvesDownAndClamp) {
                  {65536, 1017, 1016}, {65536, -1025, -1024}, {65536, 900, 900}, {65536, 0, 0}};
     for (const auto& test : cases) {
         table.scaled[0] = test.scaled;
-        EXPECT_EQ(DCOnlySample(test.dc, table), test.sample) << test.scaled;
-        Coefficients coefficients{test.dc};
-        for (const auto entry : {IDCTDispatchScalar, IDCTDispatchVector, IDCTDispatchFast16}) {
+        const Coefficients coefficients{test.dc};
+        for (const int size : {1, 8}) {
             GuardedBlock block(-11);
-            entry(block.First(), coefficients.data(), -11, table, 0, 1, 1);
-            EXPECT_EQ(block.Take(), std::vector<int>(64, test.sample));
+            TransformBlock(kInverseDCTScalar, size, block.First(), coefficients.data(), -11, table,
+                           0);
+            EXPECT_EQ(block.Take(size, -11), std::vector<int>(size_t(size * size), test.sample));
         }
     }
 }
 
-TEST(InverseDCT, TheOptionsChooseTheFamily) {
+TEST(InverseDCT, TheOptionsChooseTheTable) {
     for (const auto set : {InstructionSet::SSE2, InstructionSet::AVX2}) {
-        EXPECT_EQ(SelectIDCTEntry(false, false, set), IDCTDispatchScalar);
-        EXPECT_EQ(SelectIDCTEntry(false, true, set), IDCTDispatchScalar);
-        EXPECT_EQ(SelectIDCTEntry(true, true, set), IDCTDispatchFast16);
+        EXPECT_EQ(&ChooseInverseDCT(false, false, set), &kInverseDCTScalar);
+        EXPECT_EQ(&ChooseInverseDCT(false, true, set), &kInverseDCTScalar);
+        EXPECT_EQ(&ChooseInverseDCT(true, true, set), &kInverseDCTFast16);
     }
-    EXPECT_EQ(SelectIDCTEntry(true, false, InstructionSet::SSE2), IDCTDispatchVector);
-    EXPECT_EQ(SelectIDCTEntry(true, false, InstructionSet::AVX2), IDCTDispatchVectorAVX2);
+    EXPECT_EQ(&ChooseInverseDCT(true, false, InstructionSet::SSE2), &kInverseDCTSSE2);
+    EXPECT_EQ(&ChooseInverseDCT(true, false, InstructionSet::AVX2), &kInverseDCTAVX2);
 }
 
 TEST(QuantTables, LargeValuesSaturate) {
     std::array<uint16_t, 64> values;
     for (int k = 0; k < 64; ++k)
-        values[k] = static_cast<uint16_t>(k + 1);
+        values[k] = uint16_t(k + 1);
     values[1] = 65535;
     const QuantTableRecord record = BuildQuantTableRecord(values);
     EXPECT_TRUE(record.defined);
     EXPECT_EQ(record.dequant.scaled[0], 65536);
     EXPECT_EQ(record.dequant.scaled[1], INT32_MAX);
     for (int k = 0; k < 64; ++k)
-        EXPECT_EQ(static_cast<uint32_t>(record.dequant.scaledHigh[k]) * 65536u +
-                      static_cast<uint32_t>(record.dequant.scaledLow[k]),
-                  static_cast<uint32_t>(record.dequant.scaled[k]));
+        EXPECT_EQ(uint32_t(record.dequant.scaledHigh[k]) * 65536u +
+                      uint32_t(record.dequant.scaledLow[k]),
+                  uint32_t(record.dequant.scaled[k]));
 }

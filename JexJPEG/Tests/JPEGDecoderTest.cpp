@@ -3,6 +3,7 @@
 #include "DecoderHarness.h"
 #include "Pictures.h"
 #include "ReferenceDecoder.h"
+#include "StreamEditing.h"
 
 #include "Core/Exceptions.h"
 #include "Decoding/JPEGDecoder.h"
@@ -26,9 +27,8 @@ Bytes MakeJPEG(const std::string& arguments) {
 class JPEGDecoderTest : public testing::Test {
 protected:
     void SetUp() override {
-        if (!HasTool("cjpeg")) {
+        if (!HasTool("cjpeg"))
             GTEST_SKIP() << "cjpeg is not installed";
-        }
     }
 
     CountingMemory memory;
@@ -37,9 +37,9 @@ protected:
 // A decoder over its own copy of a stream, with a scheduler.
 class OpenDecoder {
 public:
-    explicit OpenDecoder(Bytes stream, bool buffered = true)
+    explicit OpenDecoder(Bytes stream, bool buffered = true, bool strict = true)
         : mSource{std::move(stream)},
-          mDecoder(mSource.Reader(), {1, 1, 0, 0, nullptr}, true, nullptr, buffered) {
+          mDecoder(mSource.Reader(), {1, 1, 0, 0, nullptr}, strict, nullptr, buffered) {
         JexJPEGDecodeOptions options = mDecoder.GetOptions();
         JexJPEG::MakeTaskScheduler(&options.taskScheduler, 0);
         options.progressiveOption = 1;
@@ -68,22 +68,20 @@ TEST_F(JPEGDecoderTest, RowsComeInWholeStripes) {
             Bytes samples(expected.samples.size());
             // One plane behind the other, or all in the first one.
             uint8_t* planes[4] = {};
-            for (size_t c = 0; c < 3; ++c) {
+            for (size_t c = 0; c < 3; ++c)
                 planes[c] = samples.data() + c * kWidth * kHeight;
-            }
             const uint32_t rowStep = interleaved ? 3 * kWidth : kWidth;
             try {
                 decoder->DecodeRows(planes, stripeRows - 1, rowStep, interleaved);
                 FAIL() << "a stripe has no room";
             } catch (const Exception& exception) {
-                EXPECT_EQ(exception.Code(), -6);
+                EXPECT_EQ(exception.Code(), eJexJPEGErrorStartOfFrame);
             }
             // Room for a stripe and a half, then for more than there is.
             EXPECT_EQ(decoder->DecodeRows(planes, stripeRows * 3 / 2, rowStep, interleaved),
                       stripeRows);
-            for (uint8_t*& plane : planes) {
+            for (uint8_t*& plane : planes)
                 plane += plane ? stripeRows * rowStep : 0;
-            }
             EXPECT_EQ(decoder->DecodeRows(planes, 1000, rowStep, interleaved),
                       kHeight - stripeRows);
             EXPECT_EQ(decoder->DecodeRows(planes, 1000, rowStep, interleaved), 0u);
@@ -100,9 +98,8 @@ TEST_F(JPEGDecoderTest, KnowsWhatItDidNotUse) {
     for (const char* arguments : {"", "-restart 1", "-progressive"}) {
         const Bytes image = MakeJPEG(arguments);
         for (const bool hasEndMarker : {true, false}) {
-            if (!hasEndMarker && *arguments == '-') {
+            if (!hasEndMarker && *arguments == '-')
                 continue;
-            }
             for (const bool buffered : {true, false}) {
                 Bytes stream = image;
                 stream.resize(image.size() - (hasEndMarker ? 0 : 2));
@@ -166,6 +163,39 @@ TEST_F(JPEGDecoderTest, TheContentHandlerHearsOfEveryBlock) {
     }
 }
 
+// Half of the first scan is missing; the later ones have coefficients for the whole image.
+TEST_F(JPEGDecoderTest, LaterScansReachRowsThatTheFirstDidNot) {
+    Bytes stream = MakeJPEG("-progressive");
+    const size_t begin = SegmentEnd(stream, FindMarker(stream, kSOS));
+    const size_t end = FindMarker(stream, kDHT, 2); // the first scan has two tables
+    ASSERT_GT(end, begin);
+    Erase(stream, begin + (end - begin) / 2, end);
+    const ReferenceCoefficients reference = ReadReferenceCoefficients(stream);
+    BlockCollector collector;
+    OpenDecoder decoder(stream, true, false);
+    decoder->SetContentHandler(&collector);
+    decoder->DecodeWithoutOutput();
+    for (uint32_t c = 0; c < 3; ++c) {
+        const uint32_t factor = c == 0 ? 2 : 1;
+        const std::vector<int16_t> expected = InMcuOrder(reference.components[c], factor, 0, 5);
+        ASSERT_EQ(collector.output[c].size(), expected.size());
+        uint32_t different = 0;
+        for (size_t i = 0; i < expected.size(); ++i)
+            different += expected[i] != collector.output[c][i];
+        EXPECT_LE(different, factor * factor) << "component " << c; // where the data ends
+    }
+}
+
+// Where missing data is tolerated, rows without any take no memory.
+TEST_F(JPEGDecoderTest, ATolerantDecoderNeedsNoMemoryForMissingRows) {
+    Bytes stream = MakeJPEG("-progressive");
+    SetFrameSize(stream, kSOF2, 65500, 65500);
+    OpenDecoder decoder(stream, true, false);
+    CountingMemory::LimitTo(32 << 20);
+    EXPECT_NO_THROW(decoder->DecodeWithoutOutput());
+    CountingMemory::LimitTo(0);
+}
+
 TEST_F(JPEGDecoderTest, ModesChooseWhatADecodeDoes) {
     constexpr uint32_t kBlocksPerRow = 14, kBlockRows = 10;
     for (const char* arguments : {"", "-progressive"}) {
@@ -180,9 +210,8 @@ TEST_F(JPEGDecoderTest, ModesChooseWhatADecodeDoes) {
         writer.context = &canvas;
         writer.tile = [](void* context, JexJPEGStripe stripe, JexJPEGPlaneLayout* layout) {
             *layout = static_cast<Canvas*>(context)->layout;
-            for (uint8_t*& plane : layout->planes) {
+            for (uint8_t*& plane : layout->planes)
                 plane += stripe.firstRow * layout->rowStep;
-            }
             return true;
         };
         OpenDecoder decoder(stream);
@@ -235,11 +264,9 @@ TEST_F(JPEGDecoderTest, AnEncodersBlocksLookLikeItsStream) {
     frame.components[0] = {1, 2, 2, 0};
     frame.maxHorizontal = frame.maxVertical = 2;
     uint32_t values[3][64];
-    for (size_t c = 0; c < 3; ++c) {
-        for (size_t k = 0; k < 64; ++k) {
-            values[c][kZigzagToNatural[k]] = tables.quantisation[c == 0 ? 0 : 1][k];
-        }
-    }
+    for (size_t c = 0; c < 3; ++c)
+        for (size_t k = 0; k < 64; ++k)
+            values[c][kZigzagToNatural[k]] = tables.quantization[c == 0 ? 0 : 1][k];
     const uint32_t* const quantTables[] = {values[0], values[1], values[2]};
 
     JPEGDecoder* preview = CreateJPEGDecoder();

@@ -7,8 +7,9 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
-#include <cstdlib>
+#include <chrono>
+#include <filesystem>
+#include <iterator>
 #include <thread>
 #include <vector>
 
@@ -17,9 +18,8 @@ namespace {
 class JPEGDecoderThreadsTest : public testing::Test {
 protected:
     void SetUp() override {
-        if (!HasTool("cjpeg")) {
+        if (!HasTool("cjpeg"))
             GTEST_SKIP() << "cjpeg is not installed";
-        }
     }
     static Bytes MakeJPEG(const std::string& arguments) {
         return MakeStream("cjpeg " + arguments + " -outfile out.jpg in.ppm", 400, 300);
@@ -34,32 +34,52 @@ TEST_F(JPEGDecoderThreadsTest, DecodersDoNotDisturbEachOther) {
         threads.emplace_back([stream = MakeJPEG(kArguments[i % 3]), i] {
             DecodeSettings settings;
             settings.colorType = eJexJPEGColorARGB;
-            if (i >= 3) {
+            if (i >= 3)
                 settings.options = {2, 2, 0, 0, nullptr};
-            }
             const DecodedImage expected = Decode(stream, settings);
             EXPECT_EQ(expected.result, 0);
-            for (int turn = 0; turn < 5; ++turn) {
+            for (int turn = 0; turn < 5; ++turn)
                 EXPECT_EQ(Decode(stream, settings), expected);
-            }
         });
     }
-    for (std::thread& thread : threads) {
+    for (std::thread& thread : threads)
         thread.join();
-    }
 }
 
 // Of several bands that fail, the answer names the topmost one's fault; nothing is still at work
 // when it comes.
 TEST_F(JPEGDecoderThreadsTest, ADamagedBandAlwaysGivesTheSameAnswer) {
     Bytes stream = MakeJPEG("-restart 1 -sample 1x1 -quality 95");
-    for (size_t i = stream.size() / 3; i < stream.size(); i += 997) {
+    for (size_t i = stream.size() / 3; i < stream.size(); i += 997)
         stream[i] = 0xA9;
-    }
     const int32_t expected = Decode(stream, {.schedulerKind = 3}).result;
     ASSERT_LT(expected, 0);
-    for (int turn = 0; turn < 20; ++turn) {
+    for (int turn = 0; turn < 20; ++turn)
         EXPECT_EQ(Decode(stream, {}).result, expected);
+}
+
+ptrdiff_t CountThreads() {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+}
+
+// Threads that were joined may be listed a moment longer.
+bool ThreadsGoBackTo(ptrdiff_t count) {
+    for (int turn = 0; turn < 1000 && CountThreads() > count; ++turn)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    return CountThreads() <= count;
+}
+
+// Nothing of the library may still run when a host unloads it.
+TEST_F(JPEGDecoderThreadsTest, ThreadsEndWithTheSessionAndComeBack) {
+    JexThreading::DestroyThreadPool();
+    const ptrdiff_t before = CountThreads();
+    const Bytes stream = MakeJPEG("");
+    const DecodedImage expected = Decode(stream, {.schedulerKind = 3});
+    for (int session = 0; session < 2; ++session) {
+        EXPECT_EQ(Decode(stream, {}), expected);
+        EXPECT_GT(CountThreads(), before);
+        JexThreading::DestroyThreadPool();
+        EXPECT_TRUE(ThreadsGoBackTo(before));
     }
 }
 

@@ -55,7 +55,7 @@ constexpr StreamCase kStreams[] = {
     {"ScanPerComponentSubsampled", "cjpeg", "-sample 2x2 -scans <(echo '0; 2; 1;')"},
     {"ScanPerComponentRestarts", "cjpeg", "-sample 2x1 -restart 5B -scans <(echo '0; 1; 2;')"},
     {"ScanOfTwoComponents", "cjpeg", "-sample 2x2 -scans <(echo '1,2; 0;')"},
-    {"OptimisedTables", "jpegtran", "-optimize"},
+    {"OptimizedTables", "jpegtran", "-optimize"},
     {"VideoFrame422", "ffmpeg",
      "ffmpeg -v error -i in.ppm -c:v mjpeg -pix_fmt yuvj422p -q:v 3 -frames:v 1 out.jpg"},
     {"VideoFrame420", "ffmpeg",
@@ -107,18 +107,16 @@ Difference Compare(const ReferenceImage& reference, const DecodedImage& image, u
             squares += error * error;
         }
     }
-    if (squares > 0) {
+    if (squares > 0)
         difference.psnr = 10 * std::log10(255.0 * 255.0 * reference.samples.size() / squares);
-    }
     return difference;
 }
 
 class JPEGStreamsTest : public testing::TestWithParam<StreamCase> {
 protected:
     void SetUp() override {
-        if (!HasTool(GetParam().tool)) {
+        if (!HasTool(GetParam().tool))
             GTEST_SKIP() << GetParam().tool << " is not installed";
-        }
         stream = MakeStream(GetParam());
         ASSERT_FALSE(stream.empty());
     }
@@ -146,9 +144,8 @@ TEST_P(JPEGStreamsTest, PixelsMatchTheReference) {
         ASSERT_EQ(native.height, coded.height);
         EXPECT_EQ(native.writtenOutside, 0u);
         EXPECT_LE(Compare(coded, native, 0).largest, family.fastTransform && !isGrey ? 2 : 1);
-        if (coded.channels == 4) {
+        if (coded.channels == 4)
             continue;
-        }
 
         settings.colorType = eJexJPEGColorARGB;
         const DecodedImage image = Decode(stream, settings);
@@ -158,9 +155,8 @@ TEST_P(JPEGStreamsTest, PixelsMatchTheReference) {
         if (image.samples.size() > 1000) { // few pixels have no steady mean
             EXPECT_GE(difference.psnr, 50);
         }
-        for (size_t pixel = 0; pixel < image.samples.size(); pixel += 4) {
+        for (size_t pixel = 0; pixel < image.samples.size(); pixel += 4)
             ASSERT_EQ(image.samples[pixel], 255);
-        }
     }
 }
 

@@ -1,7 +1,7 @@
 // Include this to give the library memory before the first test runs.
 #pragma once
 
-#include "Core/Initialise.h"
+#include "Core/Initialize.h"
 
 #include <cstdlib>
 
@@ -10,6 +10,6 @@ inline constexpr JexJPEGAllocatorHooks kMallocHooks = {
     [](void*, void* block, uint32_t) { free(block); }};
 
 inline const bool kHasMemory = [] {
-    JexJPEG::Impl::InitialiseLibrary(kMallocHooks);
+    JexJPEG::Impl::InitializeLibrary(kMallocHooks);
     return true;
 }();

@@ -17,13 +17,12 @@ Bytes MakePicture(uint32_t width, uint32_t height, uint32_t channels) {
         for (uint32_t x = 0; x < width; ++x) {
             const double wave = 40 * std::sin(x * 0.11 + y * 0.05);
             const double edge = (x / 37 + y / 23) % 3 == 0 ? 30 : 0;
-            const double noise = static_cast<double>(random() % 9) - 4;
+            const double noise = double(random() % 9) - 4;
             const double samples[] = {90 + wave + edge + 0.1 * (y % 500),
                                       120 - 0.5 * wave + edge + 0.05 * (x % 900),
                                       150 - edge + 0.3 * wave - 0.08 * (y % 400)};
-            for (uint32_t c = 0; c < channels; ++c) {
-                file.push_back(static_cast<uint8_t>(std::clamp(samples[c] + noise, 0.0, 255.0)));
-            }
+            for (uint32_t c = 0; c < channels; ++c)
+                file.push_back(uint8_t(std::clamp(samples[c] + noise, 0.0, 255.0)));
         }
     }
     return file;
@@ -41,8 +40,7 @@ TemporaryFolder::~TemporaryFolder() {
 
 void TemporaryFolder::Write(const std::string& name, const Bytes& bytes) const {
     std::ofstream(mPath / name, std::ios::binary)
-        .write(reinterpret_cast<const char*>(bytes.data()),
-               static_cast<std::streamsize>(bytes.size()));
+        .write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
 }
 
 Bytes TemporaryFolder::Read(const std::string& name) const {

@@ -50,9 +50,8 @@ public:
         };
         int lastNew = mScan.spectralEnd;
         while (lastNew >= mScan.spectralStart &&
-               (magnitude(lastNew) == 0 || (refines && magnitude(lastNew) > 1))) {
+               (magnitude(lastNew) == 0 || (refines && magnitude(lastNew) > 1)))
             --lastNew;
-        }
         int zeros = 0;
         std::vector<bool> corrections;
         for (int k = mScan.spectralStart; k <= mScan.spectralEnd; ++k) {
@@ -83,7 +82,7 @@ public:
 
     void PutRestart(int number) {
         EndRun();
-        mWriter.PutMarker(static_cast<uint8_t>(0xD0 + number % 8));
+        mWriter.PutMarker(uint8_t(0xD0 + number % 8));
         mPrediction = 0;
     }
 
@@ -95,15 +94,14 @@ public:
 
 private:
     void PutBits(std::vector<bool>& bits) {
-        for (const bool bit : bits) {
+        for (const bool bit : bits)
             mWriter.Put(bit, 1);
-        }
         bits.clear();
     }
     void EndRun() {
         if (mRun > 0) {
             const int size = std::bit_width(mRun) - 1;
-            mWriter.PutSymbol(kAC, static_cast<uint8_t>(size << 4));
+            mWriter.PutSymbol(kAC, uint8_t(size << 4));
             mWriter.Put(mRun - (1u << size), size);
             PutBits(mRunCorrections);
             mRun = 0;
@@ -132,9 +130,8 @@ protected:
                                 uint32_t interval) {
         ScanWriter writer(scan);
         for (uint32_t i = 0; i < blocks.size(); ++i) {
-            if (interval > 0 && i > 0 && i % interval == 0) {
-                writer.PutRestart(static_cast<int>(i / interval - 1));
-            }
+            if (interval > 0 && i > 0 && i % interval == 0)
+                writer.PutRestart(int(i / interval - 1));
             scan.spectralStart == 0 ? writer.PutDC(blocks[i]) : writer.PutAC(blocks[i]);
         }
         return writer.Take();
@@ -166,8 +163,8 @@ std::vector<Block> RandomBlocks(size_t count) {
         const uint32_t density = random() % 3 == 0 ? random() % 101 : random() % 3;
         const int limit = 1 << random() % 10;
         for (int16_t& value : block) {
-            const int drawn = static_cast<int>(random() % (2 * limit)) - limit;
-            value = random() % 100 < density ? static_cast<int16_t>(drawn) : int16_t{0};
+            const int drawn = int(random() % (2 * limit)) - limit;
+            value = random() % 100 < density ? int16_t(drawn) : int16_t{0};
         }
     }
     return blocks;
@@ -201,9 +198,8 @@ TEST_F(ProgressiveScans, StopWhereTheDataDoes) {
         std::vector<uint8_t> data = Encode(scan, original, 0);
         data.resize(data.size() / 2);
         for (const bool markerFollows : {false, true}) {
-            if (markerFollows) {
+            if (markerFollows)
                 data.insert(data.end(), {0x00, 0xFF, 0xD9});
-            }
             std::vector<Block> area(200);
             EXPECT_EQ(Decode(scan, data, 0, mStrict, {area[0].data()}), eJexJPEGErrorDataEndsEarly);
 
@@ -212,20 +208,17 @@ TEST_F(ProgressiveScans, StopWhereTheDataDoes) {
             // Right up to one block, and nothing from there on.
             const auto matches = [&](size_t i) {
                 Block expected = original[i];
-                for (size_t k = 0; k < 64; ++k) {
+                for (size_t k = 0; k < 64; ++k)
                     expected[k] = (k == 0) == (scan.spectralStart == 0) ? expected[k] : int16_t{0};
-                }
                 return area[i] == expected;
             };
             size_t end = 0;
-            while (matches(end)) {
+            while (matches(end))
                 ++end;
-            }
             EXPECT_GT(end, 50u);
             EXPECT_LT(end, 150u);
-            for (size_t i = end + 2; i < 200; ++i) {
+            for (size_t i = end + 2; i < 200; ++i)
                 ASSERT_EQ(area[i], Block{}) << i;
-            }
         }
     }
 }
@@ -259,15 +252,13 @@ TEST_F(ProgressiveScans, LeaveOutLostIntervals) {
     EXPECT_EQ(Decode(scan, damaged, 50, mStrict, {area[0].data()}), eJexJPEGErrorNoScanData);
     area.assign(200, {});
     EXPECT_EQ(Decode(scan, damaged, 50, mTolerant, {area[0].data()}), 0);
-    for (size_t i = 0; i < 200; ++i) {
+    for (size_t i = 0; i < 200; ++i)
         ASSERT_EQ(area[i][0], i / 50 == 1 ? 0 : original[i][0]) << i;
-    }
 }
 
 TEST(FindNonZero, VectorFormEqualsScalar) {
-    for (const Block& block : RandomBlocks(500)) {
+    for (const Block& block : RandomBlocks(500))
         ASSERT_EQ(FindNonZeroSSE2(block.data()), FindNonZeroScalar(block.data(), 1));
-    }
     Block extreme = {};
     extreme[kZigzagToNatural[40]] = INT16_MIN;
     extreme[kZigzagToNatural[63]] = 256; // its low byte is 0

@@ -43,14 +43,13 @@ ReferenceImage DecodeReference(const Bytes& stream, ReferenceColors colors, int 
     jpeg_decompress_struct& info = decompressor.info;
     info.dct_method = JDCT_ISLOW;
     info.do_fancy_upsampling = FALSE;
-    info.scale_num = static_cast<unsigned>(eighths);
+    info.scale_num = unsigned(eighths);
     info.scale_denom = 8;
-    if (colors == ReferenceColors::AsCoded) {
+    if (colors == ReferenceColors::AsCoded)
         info.out_color_space = info.jpeg_color_space;
-    }
     jpeg_start_decompress(&info);
     ReferenceImage image = {
-        info.output_width, info.output_height, static_cast<uint32_t>(info.output_components), {}};
+        info.output_width, info.output_height, uint32_t(info.output_components), {}};
     const size_t rowLength = size_t{image.width} * image.channels;
     image.samples.resize(rowLength * image.height);
     while (info.output_scanline < info.output_height) {
@@ -69,7 +68,7 @@ ReferenceCoefficients ReadReferenceCoefficients(const Bytes& stream) {
     for (int c = 0; c < info.num_components; ++c) {
         const jpeg_component_info& component = info.comp_info[c];
         const auto roundUp = [](uint32_t value, int factor) {
-            const uint32_t unit = static_cast<uint32_t>(factor);
+            const uint32_t unit = uint32_t(factor);
             return (value + unit - 1) / unit * unit;
         };
         ReferenceCoefficients::Component out = {
@@ -104,14 +103,12 @@ Bytes EncodeReference(RareFormat format, uint32_t width, uint32_t height) {
     jpeg_set_defaults(&info);
     jpeg_set_colorspace(&info, isYCCK ? JCS_YCCK : JCS_UNKNOWN);
     jpeg_start_compress(&info, TRUE);
-    const size_t channels = static_cast<size_t>(info.input_components);
+    const size_t channels = size_t(info.input_components);
     Bytes row(width * channels);
     for (uint32_t y = 0; y < height; ++y) {
-        for (size_t x = 0; x < width; ++x) {
-            for (size_t c = 0; c < channels; ++c) {
-                row[x * channels + c] = static_cast<uint8_t>(60 + 3 * x / (c + 1) + y * (c + 1));
-            }
-        }
+        for (size_t x = 0; x < width; ++x)
+            for (size_t c = 0; c < channels; ++c)
+                row[x * channels + c] = uint8_t(60 + 3 * x / (c + 1) + y * (c + 1));
         JSAMPROW rows = row.data();
         jpeg_write_scanlines(&info, &rows, 1);
     }

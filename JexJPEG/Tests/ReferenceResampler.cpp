@@ -8,16 +8,15 @@ namespace {
 
 std::vector<uint8_t> ReduceLine(const std::vector<uint8_t>& samples, uint32_t targetSize,
                                 double scale) {
-    const auto size = static_cast<double>(samples.size());
+    const auto size = double(samples.size());
     std::vector<uint8_t> reduced;
     for (uint32_t i = 0; i < targetSize; ++i) {
-        const double centre = (i + 0.5) / targetSize * size;
-        const int first = std::max(0, static_cast<int>(centre - 2 * scale + 0.5));
-        const int last =
-            std::min(static_cast<int>(size), static_cast<int>(centre + 2 * scale + 0.5));
+        const double center = (i + 0.5) / targetSize * size;
+        const int first = std::max(0, int(center - 2 * scale + 0.5));
+        const int last = std::min(int(size), int(center + 2 * scale + 0.5));
         std::vector<double> weights;
         for (int j = first; j < last; ++j) {
-            const double x = std::abs((j + 0.5 - centre) * (1 / scale));
+            const double x = std::abs((j + 0.5 - center) * (1 / scale));
             weights.push_back(x < 1   ? 1.25 * x * x * x - 2.25 * x * x + 1
                               : x < 2 ? -0.75 * x * x * x + 3.75 * x * x - 6 * x + 3
                                       : 0);
@@ -25,8 +24,8 @@ std::vector<uint8_t> ReduceLine(const std::vector<uint8_t>& samples, uint32_t ta
         const double factor = 16384 / std::accumulate(weights.begin(), weights.end(), 0.0);
         int sum = 8192;
         for (int j = first; j < last; ++j)
-            sum += samples[j] * static_cast<int>(weights[j - first] * factor + 0.5);
-        reduced.push_back(static_cast<uint8_t>(std::clamp(sum >> 14, 0, 255)));
+            sum += samples[j] * int(weights[j - first] * factor + 0.5);
+        reduced.push_back(uint8_t(std::clamp(sum >> 14, 0, 255)));
     }
     return reduced;
 }

@@ -31,15 +31,13 @@ int32_t CopyTwoBands(JPEGStreamReader& reader, Recovery& recovery, std::string& 
     RestartSplitter splitter(reader, recovery);
     InputBuffer band;
     for (int i = 0; i < 2; ++i) {
-        if (const int32_t code = splitter.CopyRestartIntervals(band, 2)) {
+        if (const int32_t code = splitter.CopyRestartIntervals(band, 2))
             return code;
-        }
         EXPECT_EQ(band.IntervalCount(), 2u);
         for (int j = 0; j < 2; ++j) {
             const InputBuffer::Interval interval = band.OpenNextInterval();
-            for (const uint8_t byte : band.Window()) {
-                text += byte == 0xFF ? 'F' : static_cast<char>(byte);
-            }
+            for (const uint8_t byte : band.Window())
+                text += byte == 0xFF ? 'F' : char(byte);
             text += interval == InputBuffer::Interval::Missing     ? "-"
                     : interval == InputBuffer::Interval::Truncated ? "!"
                                                                    : "";

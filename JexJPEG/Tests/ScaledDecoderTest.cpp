@@ -74,9 +74,8 @@ TEST(ScaledDecoder, DeliversTheFullSizeImageResampled) {
                 for (uint32_t plane = 0; plane < 4; ++plane) {
                     const Plane actual = ExtractPlane(scaled, plane);
                     if (plane >= test.planes) {
-                        ASSERT_EQ(
-                            static_cast<size_t>(std::ranges::count(actual.samples, kUntouched)),
-                            actual.samples.size());
+                        ASSERT_EQ(size_t(std::ranges::count(actual.samples, kUntouched)),
+                                  actual.samples.size());
                         continue;
                     }
                     const Plane expected = Reduce(ExtractPlane(full, plane), test.outputWidth,
@@ -94,7 +93,7 @@ TEST(ScaledDecoder, ReportsWhatItCannotDeliver) {
         settings.colorType = colorType;
         return Decode(stream, settings).result;
     };
-    EXPECT_EQ(codeOf(Scaled(0, 0, 40, 30)), -108);
+    EXPECT_EQ(codeOf(Scaled(0, 0, 40, 30)), eJexJPEGErrorForeignException);
     EXPECT_EQ(codeOf(Scaled(0, 0, 41, 15)), eJexJPEGErrorInvalidArgument);
     EXPECT_EQ(codeOf(Scaled(0, 0)), eJexJPEGErrorInvalidArgument);
     EXPECT_EQ(codeOf(Scaled(2, 2), 3), eJexJPEGErrorInvalidArgument);
@@ -103,13 +102,22 @@ TEST(ScaledDecoder, ReportsWhatItCannotDeliver) {
     small.maxDimension = 39;
     EXPECT_EQ(codeOf(small), eJexJPEGErrorImageTooLarge);
 
+    for (const uint32_t scaleMode : {1, 2, 9}) { // for decoders of full size only
+        DecodeSettings settings = Scaled(2, 2);
+        settings.scaleMode = scaleMode;
+        EXPECT_EQ(Decode(stream, settings), Decode(stream, Scaled(2, 2))) << scaleMode;
+        settings.options = {1, 1, 0, 0, nullptr};
+        EXPECT_EQ(Handle(stream, settings).CreationResult(),
+                  scaleMode == 9 ? eJexJPEGErrorInvalidArgument : 0);
+    }
+
     const CountingMemory memory;
     const Handle decoder(stream, Scaled(2, 2));
     Bytes pixels(20 * 15 * 4);
     const JexJPEGPlaneLayout layout = {{&pixels[0], &pixels[1], &pixels[2], &pixels[3]}, 4, 80, 4};
     EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &layout), 0);
     EXPECT_EQ(JexJPEGDecoderDecode(decoder, 7, &layout), eJexJPEGErrorNoScanData);
-    EXPECT_EQ(JexJPEGDecoderDecodeNextStripe(decoder, &layout), -108);
+    EXPECT_EQ(JexJPEGDecoderDecodeNextStripe(decoder, &layout), eJexJPEGErrorForeignException);
     uint8_t more = 1;
     EXPECT_EQ(JexJPEGDecoderHasMoreRows(decoder, &more), 0);
     EXPECT_EQ(more, 0);

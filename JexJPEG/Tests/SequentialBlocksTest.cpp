@@ -39,8 +39,8 @@ struct Picture {
         }
         frame.maxHorizontal = frame.components[0].horizontal;
         frame.maxVertical = frame.components[0].vertical;
-        frame.width = static_cast<uint16_t>(8 * frame.maxHorizontal * mcusPerRow);
-        frame.height = static_cast<uint16_t>(8 * frame.maxVertical * mcuRows);
+        frame.width = uint16_t(8 * frame.maxHorizontal * mcusPerRow);
+        frame.height = uint16_t(8 * frame.maxVertical * mcuRows);
         tables.dc[0] = BuildTable(kDC);
         tables.ac[0] = BuildTable(kAC);
     }
@@ -84,13 +84,13 @@ std::vector<Blocks> RandomBlocks(const Picture& picture, uint32_t mcuCount) {
     for (uint32_t j = 0; j < picture.scan.componentCount; ++j) {
         Blocks& blocks = components.emplace_back(mcuCount * picture.BlocksPerMCU(j));
         for (auto& block : blocks) {
-            block[0] = static_cast<int16_t>(random() % 2047 - 1023);
+            block[0] = int16_t(random() % 2047 - 1023);
             // From empty blocks to full ones, from small values to the largest.
             const uint32_t density = random() % 101;
             const int limit = 1 << random() % 11;
             for (int k = 1; k < 64; ++k) {
-                const int value = static_cast<int>(random() % (2 * limit)) - limit;
-                block[k] = random() % 100 < density ? static_cast<int16_t>(value) : int16_t{0};
+                const int value = int(random() % (2 * limit)) - limit;
+                block[k] = random() % 100 < density ? int16_t(value) : int16_t{0};
             }
         }
     }
@@ -103,14 +103,13 @@ std::vector<uint8_t> Encode(const Picture& picture, const std::vector<Blocks>& c
     int predictions[3] = {};
     for (uint32_t mcu = 0; mcu < mcuCount; ++mcu) {
         if (interval > 0 && mcu > 0 && mcu % interval == 0) {
-            writer.PutMarker(static_cast<uint8_t>(0xD0 + (mcu / interval - 1) % 8));
+            writer.PutMarker(uint8_t(0xD0 + (mcu / interval - 1) % 8));
             std::fill(std::begin(predictions), std::end(predictions), 0);
         }
         for (uint32_t j = 0; j < components.size(); ++j) {
             const uint32_t count = picture.BlocksPerMCU(j);
-            for (uint32_t i = 0; i < count; ++i) {
+            for (uint32_t i = 0; i < count; ++i)
                 writer.PutBlock(components[j][mcu * count + i], predictions[j], kDC, kAC);
-            }
         }
     }
     writer.PutMarker(0xD9);
@@ -119,9 +118,8 @@ std::vector<uint8_t> Encode(const Picture& picture, const std::vector<Blocks>& c
 
 uint8_t EndPosition(const std::array<int16_t, 64>& block) {
     uint8_t end = 64;
-    while (end > 1 && block[kZigzagToNatural[end - 1]] == 0) {
+    while (end > 1 && block[kZigzagToNatural[end - 1]] == 0)
         --end;
-    }
     return end;
 }
 
@@ -158,11 +156,9 @@ TEST_P(SequentialBlocks, ComeBackAsTheyWereCoded) {
     }
     ASSERT_TRUE(decoded.succeeded);
     EXPECT_EQ(decoded.components, original);
-    for (uint32_t j = 0; j < componentCount; ++j) {
-        for (size_t i = 0; i < original[j].size(); ++i) {
+    for (uint32_t j = 0; j < componentCount; ++j)
+        for (size_t i = 0; i < original[j].size(); ++i)
             ASSERT_EQ(decoded.endPositions[j][i], EndPosition(original[j][i])) << i;
-        }
-    }
     EXPECT_EQ(reader.PeekSecondByte(), 0xD9); // what follows the scan is untouched
 }
 
@@ -231,9 +227,8 @@ protected:
 TEST_P(DamagedBlocks, CostOnlyWhatIsLost) {
     const DamageCase& test = GetParam();
     for (const bool inBands : {false, true}) {
-        if (inBands && test.interval == 0) {
+        if (inBands && test.interval == 0)
             continue;
-        }
         SCOPED_TRACE(inBands ? "in bands" : "in the stream");
         Recovery strict(true, nullptr);
         EXPECT_EQ(Decode(test, strict, inBands).error, test.strictError);
@@ -375,7 +370,7 @@ TEST(HuffmanTable, RefusesMoreCodesThanTheirLengthsHold) {
 }
 
 // T.81 codes a component that stands alone row by row of its own blocks, without the padding.
-TEST(DecodeScanRow, PutsAComponentsOwnRowsInMCUOrder) {
+TEST(DecodeSequentialScan, PutsAComponentsOwnRowsInMCUOrder) {
     Picture picture(2, 2, 3);
     picture.frame.width = 17; // 3 of 4 luma blocks, in both directions
     picture.frame.height = 17;
@@ -399,12 +394,10 @@ TEST(DecodeScanRow, PutsAComponentsOwnRowsInMCUOrder) {
 
     Blocks area(16);
     int16_t* const areas[] = {area[0].data(), nullptr, nullptr};
-    EXPECT_TRUE(DecodeScanRow(areas, 0, context, state));
-    EXPECT_TRUE(DecodeScanRow(areas, 1, context, state));
+    EXPECT_TRUE(DecodeSequentialScan(areas, context, state));
     std::vector<int> dcValues;
-    for (const auto& block : area) {
+    for (const auto& block : area)
         dcValues.push_back(block[0]);
-    }
     EXPECT_THAT(dcValues, testing::ElementsAre(1, 2, 4, 5, 3, 0, 6, 0, 7, 8, 0, 0, 9, 0, 0, 0));
 }
 

@@ -8,6 +8,7 @@
 
 enum : uint8_t {
     kSOF0 = 0xC0,
+    kSOF2 = 0xC2,
     kDHT = 0xC4,
     kRST0 = 0xD0,
     kSOI = 0xD8,
@@ -24,6 +25,9 @@ enum : uint8_t {
 size_t FindMarker(const Bytes& stream, uint8_t marker, size_t n = 0);
 // Behind the segment that begins there.
 size_t SegmentEnd(const Bytes& stream, size_t begin);
+
+// What the frame header claims.
+void SetFrameSize(Bytes& stream, uint8_t frameMarker, uint16_t width, uint16_t height);
 
 Bytes MakeSegment(uint8_t marker, const Bytes& payload);
 // A DQT segment with one 8-bit table of equal values.

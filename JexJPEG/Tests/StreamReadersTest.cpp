@@ -33,11 +33,10 @@ protected:
         mSource.bytes = std::move(bytes);
         mSource.portion = portion;
         mRecord = mSource.Reader();
-        if (bufferSize == 0) {
+        if (bufferSize == 0)
             mReader = std::make_unique<JPEGStreamReader>(mRecord);
-        } else {
+        else
             mReader = std::make_unique<JPEGStreamReaderCache>(mRecord, bufferSize);
-        }
         return *mReader;
     }
 
@@ -107,7 +106,7 @@ TEST_P(StreamReaderCache, GrowsToWhatIsAskedFor) {
     reader.Skip(10);
     ASSERT_TRUE(reader.Ensure(5000));
     EXPECT_GE(reader.BytesAvailable(), 5000u);
-    EXPECT_EQ(reader.Window()[4999], static_cast<uint8_t>(5010));
+    EXPECT_EQ(reader.Window()[4999], uint8_t(5010));
     EXPECT_FALSE(reader.Ensure(7000));
     const uint32_t reads = mSource.reads;
     EXPECT_FALSE(reader.Ensure(7000)); // without asking again

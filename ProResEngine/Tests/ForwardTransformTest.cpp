@@ -1,11 +1,10 @@
 #include "Encoder/ForwardTransform.h"
 
-#include "Common/InstructionSet.h"
+#include "KernelForms.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <gtest/gtest.h>
 #include <random>
 
 namespace {
@@ -114,18 +113,13 @@ int16_t Quantise(int16_t coefficient, int16_t reciprocal) {
     return levels[37];
 }
 
-// The forms that this processor can run.
-class BlockKernelForms : public testing::TestWithParam<const ProResEncoder::BlockKernels*> {
+class BlockKernelForms : public KernelForms {
 protected:
-    void SetUp() override {
-        if (GetParam() == &ProResEncoder::kBlockKernelsAVX2 && !HasAVX2())
-            GTEST_SKIP() << "no AVX2";
+    static const ProResEncoder::BlockKernels& Kernels() {
+        return Select(ProResEncoder::kBlockKernelsSSE2, ProResEncoder::kBlockKernelsAVX2);
     }
 };
-INSTANTIATE_TEST_SUITE_P(Forms, BlockKernelForms,
-                         testing::Values(&ProResEncoder::kBlockKernelsSSE2,
-                                         &ProResEncoder::kBlockKernelsAVX2),
-                         [](const auto& form) { return form.index == 0 ? "SSE2" : "AVX2"; });
+INSTANTIATE_KERNEL_FORMS(BlockKernelForms);
 
 TEST(ForwardTransform, FlatBlocksHaveOnlyTheirMean) {
     for (const int16_t sample : {100, 1712, -2048, 0, 2095}) {
@@ -165,7 +159,7 @@ TEST_P(BlockKernelForms, TransformMatchesItsFormulaInPlace) {
             for (int16_t& value : block)
                 value = int16_t(i % 4 ? sample(random) : corner(random) ? amplitude : -amplitude);
             const Block expected = ReferenceTransform(block);
-            GetParam()->transform(block.data(), block.data());
+            Kernels().transform(block.data(), block.data());
             ASSERT_EQ(block, expected);
         }
     }
@@ -206,7 +200,7 @@ TEST_P(BlockKernelForms, QuantiserMatchesItsFormula) {
             reciprocals.fill(reciprocal);
             for (int i = 0; i < 64; ++i)
                 block[i] = int16_t(coefficient + i);
-            GetParam()->quantise(block.data(), levels.data(), reciprocals.data());
+            Kernels().quantise(block.data(), levels.data(), reciprocals.data());
             for (int i = 0; i < 64; ++i)
                 ASSERT_EQ(levels[i], ReferenceLevel(block[i], reciprocal)) << block[i];
         }

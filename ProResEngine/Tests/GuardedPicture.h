@@ -7,8 +7,13 @@
 #include <new>
 #include <random>
 #include <sys/mman.h>
+#include <vector>
 
 enum class GuardedEnd { First, Last };
+
+// Around the ends of vectors, groups and pairs of pixels.
+inline constexpr int32_t kGuardedWidths[] = {1,  2,  3,  4,  5,  6,  7,  8,  9,  11,
+                                             12, 13, 15, 16, 17, 18, 31, 48, 717};
 
 class GuardedPicture {
 public:
@@ -39,6 +44,18 @@ public:
         for (int32_t row = 0; row < mRows; ++row)
             for (size_t i = 0; i < mUsedRowBytes; ++i)
                 Row(row)[i] = uint8_t(random());
+    }
+    // What saturates, saturates here.
+    void FillWithExtremes(std::mt19937& random) {
+        for (int32_t row = 0; row < mRows; ++row)
+            for (size_t i = 0; i < mUsedRowBytes; ++i)
+                Row(row)[i] = random() % 2 ? 255 : 0;
+    }
+    std::vector<uint8_t> Bytes() {
+        std::vector<uint8_t> bytes;
+        for (int32_t row = 0; row < mRows; ++row)
+            bytes.insert(bytes.end(), Row(row), Row(row) + mUsedRowBytes);
+        return bytes;
     }
     void MakeReadOnly() { Protect(PROT_READ); }
 

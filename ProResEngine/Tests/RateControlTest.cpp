@@ -4,9 +4,11 @@
 #include "Encoder/SizePrediction.h"
 #include "Syntax/Quantisation.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <random>
+#include <utility>
 #include <vector>
 
 namespace {
@@ -204,6 +206,94 @@ TEST(RateControl, ImpossibleBudgetsEndWithWholeDcCodes) {
         for (const ProResSliceRecord& slice : picture.Slices())
             for (uint32_t plane = 0; plane < kPlaneCount; ++plane)
                 ASSERT_GE(slice.planeBytes[plane] * 8, slice.statistics[plane].dcBits);
+    }
+}
+
+// Scales far from 1 differ little, so that a coarser grid serves there: of 2 above 36, of 4 above
+// 128, where a quantiser stands for 4.
+TEST(RateControl, CoarseScalesLieOnAGrid) {
+    const auto chooseQuantiser = [](int64_t limit) {
+        Picture noise(std::vector<int>(30, 900), 1, 0, 0);
+        EXPECT_TRUE(noise.Fit(limit));
+        return noise.Slices()[0].quantiser;
+    };
+    std::vector<uint32_t> chosen, expected;
+    for (int64_t limit = 27000; limit > 6640; limit -= limit / 300) {
+        const uint32_t quantiser = chooseQuantiser(limit);
+        if (chosen.empty() || quantiser != chosen.back())
+            chosen.push_back(quantiser);
+    }
+    for (uint32_t quantiser = 1; quantiser <= 128; quantiser += quantiser < 36 ? 1 : 2)
+        expected.push_back(quantiser);
+    EXPECT_EQ(chosen, expected);
+
+    // The last limits before a step of the grid, and the first behind it.
+    const std::pair<int64_t, uint32_t> steps[] = {{6714, 126}, {6713, 128}, {6628, 128},
+                                                  {6627, 129}, {6509, 129}, {6508, 130}};
+    for (const auto& [limit, quantiser] : steps)
+        EXPECT_EQ(chooseQuantiser(limit), quantiser) << limit;
+}
+
+// Every build has to make the same frame of a picture, so what is chosen is part of the result.
+TEST(RateControl, KnownChoices) {
+    const struct {
+        std::vector<int> amplitudes;
+        uint32_t initialQuantiser, matrixIndex, log2Width;
+        int64_t limit;
+        int passes;
+        std::vector<uint32_t> quantisers;
+        uint32_t planeBytes[kPlaneCount]; // of all slices
+    } cases[] = {
+        {{30, 33, 28, 30, 31, 2, 30}, 1, 1, 3, 7000, 2, {6, 6, 6, 6, 6, 3, 6}, {3239, 1616, 1604}},
+        {{667, 490, 227, 572, 3, 0}, 1, 0, 2, 624, 2, {218, 218, 157, 218, 27, 81}, {403, 35, 33}},
+        {{900, 140, 1866, 1525, 1492, 1115},
+         1,
+         1,
+         0,
+         600,
+         3,
+         {172, 81, 210, 207, 207, 206},
+         {221, 125, 114}},
+        {{77, 2, 209, 214, 186, 225, 2},
+         2,
+         2,
+         3,
+         2128,
+         3,
+         {48, 18, 58, 58, 57, 58, 18},
+         {792, 399, 403}},
+        {{506, 4, 124, 348, 1, 213}, 1, 1, 1, 840, 3, {93, 9, 76, 90, 3, 76}, {364, 177, 187}},
+        {{496, 1, 1554, 3, 272, 1380, 119},
+         1,
+         0,
+         3,
+         2576,
+         3,
+         {224, 9, 224, 9, 157, 224, 97},
+         {1677, 362, 369}},
+        {{848, 3, 3, 16, 810, 459, 451},
+         2,
+         2,
+         0,
+         343,
+         3,
+         {139, 18, 18, 18, 140, 139, 131},
+         {118, 55, 57}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.limit);
+        Picture picture(c.amplitudes, c.initialQuantiser, c.matrixIndex, c.log2Width);
+        EXPECT_TRUE(picture.Fit(c.limit));
+        EXPECT_EQ(picture.Passes(), c.passes);
+        std::vector<uint32_t> quantisers;
+        uint32_t planeBytes[kPlaneCount] = {};
+        for (const ProResSliceRecord& slice : picture.Slices()) {
+            quantisers.push_back(slice.quantiser);
+            for (uint32_t plane = 0; plane < kPlaneCount; ++plane)
+                planeBytes[plane] += slice.planeBytes[plane];
+        }
+        EXPECT_EQ(quantisers, c.quantisers);
+        EXPECT_TRUE(std::ranges::equal(planeBytes, c.planeBytes));
     }
 }
 

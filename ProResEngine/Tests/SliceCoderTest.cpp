@@ -1,8 +1,8 @@
 #include "Encoder/SliceCoder.h"
 
-#include "Common/InstructionSet.h"
 #include "Encoder/BitWriter.h"
 #include "Syntax/Macroblock.h"
+#include <Processor/InstructionSet.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -145,14 +145,11 @@ Levels RandomLevels(const ProResSliceRecord& slice, int density, int amplitude, 
     return levels;
 }
 
-void ExpectSameStatistics(const ProResSliceRecord& a, const ProResSliceRecord& b) {
+// What writing tells of a slice as well as measuring.
+void ExpectSameSizes(const ProResSliceRecord& a, const ProResSliceRecord& b) {
     for (uint32_t plane = 0; plane < kPlaneCount; ++plane) {
-        const ProResPlaneStatistics &x = a.statistics[plane], &y = b.statistics[plane];
-        EXPECT_EQ(x.nonzeroDc, y.nonzeroDc);
-        EXPECT_TRUE(std::equal(x.levelCounts, x.levelCounts + 8, y.levelCounts));
-        EXPECT_EQ(x.dcBits, y.dcBits);
-        EXPECT_EQ(x.acBits, y.acBits);
-        EXPECT_EQ(x.runBits, y.runBits);
+        EXPECT_EQ(a.statistics[plane].nonzeroDc, b.statistics[plane].nonzeroDc);
+        EXPECT_EQ(a.statistics[plane].dcBits, b.statistics[plane].dcBits);
         EXPECT_EQ(a.planeBytes[plane], b.planeBytes[plane]);
     }
     EXPECT_EQ(a.codedBytes, b.codedBytes);
@@ -184,7 +181,7 @@ TEST(SliceCoder, EverySliceShapeReadsBack) {
                 ProResSliceRecord measured = MakeSlice(log2Width, is444, is444);
                 measured.scan = slice.scan;
                 ProResEncoder::MeasureSlice(measured, levels.data(), 7);
-                ExpectSameStatistics(measured, slice);
+                ExpectSameSizes(measured, slice);
                 EXPECT_EQ(measured.codedData.Capacity(), 0u);
             }
 }
@@ -283,22 +280,36 @@ TEST(SliceCoder, BudgetsCutOnlyWholeAcCodes) {
         // What was written is the start of the whole plane, and nothing else.
         const std::vector<int32_t> read = ReadPlane(slice, kPlaneY);
         bool cut = false;
-        uint32_t levelCount = 0;
         for (uint32_t position = 0; position < 64 * 16; ++position) {
             const uint32_t index = position % 16 * 64 + slice.scan[position / 16];
             cut |= read[index] != complete[index];
             ASSERT_EQ(read[index], cut ? 0 : complete[index]) << position;
-            levelCount += position >= 16 && read[index] != 0;
         }
-        ASSERT_EQ(slice.statistics[kPlaneY].levelCounts[0], levelCount);
         if (uint32_t(budget) >= dcBytes) { // Cr takes what Cb leaves
             ASSERT_EQ(ReadPlane(slice, kPlaneCr), ReadPlane(whole, kPlaneCr));
         }
     }
 }
 
+// The largest level behind the longest run is the longest code there is.
+TEST(SliceCoder, BudgetsHoldForTheLongestCode) {
+    Levels levels(LevelCount(MakeSlice(3)));
+    levels[31 * 64 + 63] = ToLevel(-8192);
+    ProResSliceRecord whole = MakeSlice(3);
+    ProResEncoder::CodeSliceBudgeted(whole, levels.data(), 1, nullptr);
+    const uint32_t dcBytes = (whole.statistics[kPlaneY].dcBits + 7) / 8;
+    ASSERT_GE(whole.planeBytes[kPlaneY], dcBytes + 5);
+    for (uint32_t budget = dcBytes; budget <= whole.planeBytes[kPlaneY]; ++budget) {
+        ProResSliceRecord slice = MakeSlice(3);
+        const int32_t budgets[3] = {int32_t(budget), 99, 99};
+        ProResEncoder::CodeSliceBudgeted(slice, levels.data(), 1, budgets);
+        EXPECT_EQ(slice.planeBytes[kPlaneY],
+                  budget < whole.planeBytes[kPlaneY] ? dcBytes : whole.planeBytes[kPlaneY]);
+    }
+}
+
 TEST(LevelCoder, AVX2FormsMatchSSE2) {
-    if (!HasAVX2())
+    if (Processor::AvailableInstructionSet() == Processor::InstructionSet::SSE2)
         GTEST_SKIP() << "no AVX2";
     const ProResEncoder::LevelCoder* forms[2] = {&ProResEncoder::kLevelCoderSSE2,
                                                  &ProResEncoder::kLevelCoderAVX2};

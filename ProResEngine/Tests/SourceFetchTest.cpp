@@ -102,7 +102,7 @@ TEST(SourceFetch, RepeatsTheEdges) {
 }
 
 // The last pair of an odd width has a Cr of its own, which is not its Cb.
-TEST(SourceFetch, OddWidthsKeepTheirLastColour) {
+TEST(SourceFetch, OddWidthsKeepTheirLastColor) {
     constexpr uint8_t luma = 81, cb = 90, cr = 240; // red
     const auto v210Word = [](uint32_t a, uint32_t b, uint32_t c) {
         return a << 2 | b << 12 | c << 22;

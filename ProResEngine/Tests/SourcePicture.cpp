@@ -12,20 +12,20 @@ using namespace ProResPixelFormat;
 
 namespace {
 
-struct Colour {
+struct Color {
     double r, g, b;   // 0 to 1
     double y, cb, cr; // 0 to 1, chroma -0.5 to 0.5
 };
 
-Colour FromRgb(double r, double g, double b, uint32_t matrixCoefficients) {
+Color FromRgb(double r, double g, double b, uint32_t matrixCoefficients) {
     const double kr = matrixCoefficients == 1 ? 0.2126 : matrixCoefficients == 9 ? 0.2627 : 0.299;
     const double kb = matrixCoefficients == 1 ? 0.0722 : matrixCoefficients == 9 ? 0.0593 : 0.114;
     const double y = kr * r + (1 - kr - kb) * g + kb * b;
     return {r, g, b, y, (b - y) / (2 - 2 * kb), (r - y) / (2 - 2 * kr)};
 }
 
-Colour ColourAt(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
-                uint32_t matrixCoefficients) {
+Color ColorAt(uint32_t x, uint32_t y, uint32_t width, uint32_t height,
+              uint32_t matrixCoefficients) {
     const double u = double(x) / width, v = double(y) / height;
     return FromRgb(0.1 + 0.8 * u, 0.5 + 0.3 * std::sin(5 * u + 3 * v), 0.9 - 0.7 * v * v,
                    matrixCoefficients);
@@ -42,7 +42,7 @@ uint32_t AlphaAt(uint32_t x, uint32_t y) {
 uint8_t Code8(double full) {
     return uint8_t(std::lround(full));
 }
-double Luma8(const Colour& c) {
+double Luma8(const Color& c) {
     return 16 + 219 * c.y;
 }
 double Chroma8(double chroma) {
@@ -67,7 +67,7 @@ void Put32(uint8_t* to, uint32_t word, bool bigEndian) {
 }
 
 // `row` is the start of the row; the packed layouts take their chroma from the even pixels.
-void PutPixel(uint32_t pixelFormat, uint8_t* row, uint32_t x, const Colour& c, uint32_t alpha) {
+void PutPixel(uint32_t pixelFormat, uint8_t* row, uint32_t x, const Color& c, uint32_t alpha) {
     const double chroma = x % 2 ? c.cr : c.cb;
     const auto ten = [](double value) { return uint32_t(std::lround(1023 * value)); };
     uint8_t* pixel = row + size_t(x) * Find(pixelFormat)->bytesPerPixel;
@@ -154,16 +154,16 @@ SourcePicture Allocate(uint32_t pixelFormat, uint32_t width, uint32_t height) {
 }
 
 // The packed layouts hold whole pairs, each with the chroma of its first pixel.
-template<typename ColourOf>
-SourcePicture Fill(uint32_t pixelFormat, uint32_t width, uint32_t height, ColourOf colourOf) {
+template<typename ColorOf>
+SourcePicture Fill(uint32_t pixelFormat, uint32_t width, uint32_t height, ColorOf colorOf) {
     SourcePicture picture = Allocate(pixelFormat, width, height);
     const bool isPacked = Is422(pixelFormat);
     for (uint32_t y = 0; y < height; ++y) {
         uint8_t* row = picture.bytes.data() + ptrdiff_t(y) * picture.frame.rowBytes;
         for (uint32_t x = 0; x < (isPacked ? (width + 1) / 2 * 2 : width); ++x) {
-            Colour colour = colourOf(isPacked ? x / 2 * 2 : x, y);
-            colour.y = colourOf(x, y).y;
-            PutPixel(pixelFormat, row, x, colour, AlphaAt(x, y));
+            Color color = colorOf(isPacked ? x / 2 * 2 : x, y);
+            color.y = colorOf(x, y).y;
+            PutPixel(pixelFormat, row, x, color, AlphaAt(x, y));
         }
     }
     return picture;
@@ -174,7 +174,7 @@ SourcePicture Fill(uint32_t pixelFormat, uint32_t width, uint32_t height, Colour
 SourcePicture MakePicture(uint32_t pixelFormat, uint32_t width, uint32_t height,
                           uint32_t matrixCoefficients) {
     return Fill(pixelFormat, width, height, [=](uint32_t x, uint32_t y) {
-        return ColourAt(x, y, width, height, matrixCoefficients);
+        return ColorAt(x, y, width, height, matrixCoefficients);
     });
 }
 
@@ -192,7 +192,7 @@ SourcePicture MakeNoise(uint32_t pixelFormat, uint32_t width, uint32_t height, u
 
 double PictureSample(uint32_t plane, uint32_t x, uint32_t y, uint32_t width, uint32_t height,
                      uint32_t matrixCoefficients) {
-    const Colour c = ColourAt(x, y, width, height, matrixCoefficients);
+    const Color c = ColorAt(x, y, width, height, matrixCoefficients);
     return 16 * (plane == 0 ? Luma8(c) : Chroma8(plane == 1 ? c.cb : c.cr));
 }
 

@@ -1,38 +1,43 @@
 #include "Animation/AnimationCodec.h"
 
 #include "Animation/RLECoder.h"
-#include "Framework/PixelRows.h"
+#include "Framework/Failure.h"
 #include "Wendrix/CodecFactory.h"
 
 #include <quoncore/config.h>
 
+#include <algorithm>
 #include <climits>
 #include <cstring>
 
 namespace Wendrix {
 
+using Framework::Fail;
 using quoncore::allocator::RecycledMemory;
 using quonmediatypes::kPixelFormat_argb;
 using quonmediatypes::PixelFormat;
 
 namespace {
 
+constexpr char kTraceCategory[] = "AnimationCodec";
+
 // What FFmpeg delivers, as 'argb'. False for the layouts of other depths.
 bool CopyRow(const uint8_t* from, AVPixelFormat format, uint8_t* to, int width) {
-    if (format == AV_PIX_FMT_ARGB) {
+    switch (format) {
+    case AV_PIX_FMT_ARGB:
         std::memcpy(to, from, 4 * size_t(width));
         return true;
-    }
-    if (format != AV_PIX_FMT_RGB24 && format != AV_PIX_FMT_BGR24)
+    case AV_PIX_FMT_RGB24:
+        Animation::AddOpaqueAlpha(from, width, to);
+        return true;
+    case AV_PIX_FMT_BGR24:
+        Animation::AddOpaqueAlpha(from, width, to);
+        for (int x = 0; x < width; ++x)
+            std::swap(to[4 * x + 1], to[4 * x + 3]);
+        return true;
+    default:
         return false;
-    const int red = format == AV_PIX_FMT_RGB24 ? 0 : 2;
-    for (int x = 0; x < width; ++x, from += 3, to += 4) {
-        to[0] = 255;
-        to[1] = from[red];
-        to[2] = from[1];
-        to[3] = from[2 - red];
     }
-    return true;
 }
 
 } // namespace
@@ -53,17 +58,20 @@ CodecErrorType AnimationCompressor::BeginCompression(int width, int height, bool
 CodecErrorType AnimationCompressor::CompressPixels(const void* pixels, size_t, int rowBytes,
                                                    std::shared_ptr<RecycledMemory>& output,
                                                    size_t& outputSize) {
+    outputSize = 0;
     if (!pixels || mWidth <= 0 || mHeight <= 0)
-        return CodecErrorType::InvalidArgument;
-    constexpr int kSizeLimit = 1 << 30; // of the size field
-    if (mWidth >= kSizeLimit || mHeight >= kSizeLimit)
-        return CodecErrorType::Failed;
-    const size_t largest = LargestAnimationFrame(mWidth, mHeight, mHasAlpha);
-    output = largest < kSizeLimit ? RecycledMemory::Create(largest) : nullptr;
-    if (!output || !output->Data())
-        return CodecErrorType::Failed;
-    outputSize = WriteAnimationFrame(static_cast<const uint8_t*>(pixels), rowBytes, mWidth, mHeight,
-                                     mHasAlpha, reinterpret_cast<uint8_t*>(output->Data()));
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument,
+                    "no picture: ", pixels ? "" : "no pixels, ", mWidth, " x ", mHeight);
+    const size_t largest = Animation::LargestFrame(mWidth, mHeight, mHasAlpha);
+    if (largest == 0)
+        return Fail(kTraceCategory, CodecErrorType::Failed, mWidth, " x ", mHeight,
+                    " is too large for a frame");
+    output = RecycledMemory::Create(largest);
+    if (!output->Data())
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no memory for ", largest, " bytes");
+    outputSize =
+        Animation::WriteFrame(static_cast<const uint8_t*>(pixels), rowBytes, mWidth, mHeight,
+                              mHasAlpha, reinterpret_cast<uint8_t*>(output->Data()));
     return CodecErrorType::None;
 }
 
@@ -72,7 +80,8 @@ AnimationDecompressor::BeginDecompression(int width, int height, PixelFormat for
                                           const CodecParameters& parameters,
                                           const quoncore::proplist::PropList& decoderParameters) {
     if (!mFFmpeg.Load())
-        return CodecErrorType::Failed;
+        return Fail(kTraceCategory, CodecErrorType::Failed,
+                    "FFmpeg is missing or of another version: no ", mFFmpeg.sought);
     FixedFormatDecompressor::BeginDecompression(width, height, format, parameters,
                                                 decoderParameters);
     decoderParameters.GetValue("kDecoderParameter_VideoBitDepth", mBitDepth);
@@ -85,13 +94,18 @@ CodecErrorType AnimationDecompressor::OpenDecoder() {
     mContext = {decoder ? mFFmpeg.avcodec_alloc_context3(decoder) : nullptr,
                 [free = mFFmpeg.avcodec_free_context](AVCodecContext* context) { free(&context); }};
     if (!mContext)
-        return CodecErrorType::Failed;
+        return Fail(kTraceCategory, CodecErrorType::Failed,
+                    "FFmpeg can't decode QuickTime Animation");
     mContext->width = Width();
     mContext->height = Height();
     mContext->pix_fmt = AV_PIX_FMT_ARGB;
     mContext->bits_per_coded_sample = mBitDepth;
-    return mFFmpeg.avcodec_open2(mContext.get(), decoder, nullptr) == 0 ? CodecErrorType::None
-                                                                        : CodecErrorType::Failed;
+    if (const int result = mFFmpeg.avcodec_open2(mContext.get(), decoder, nullptr); result != 0) {
+        mContext.reset();
+        return Fail(kTraceCategory, CodecErrorType::Failed, "avcodec_open2 answered ", result,
+                    " for ", Width(), " x ", Height(), ", depth ", mBitDepth);
+    }
+    return CodecErrorType::None;
 }
 
 CodecErrorType AnimationDecompressor::DecompressPixels(const void* data, size_t size, int width,
@@ -104,12 +118,13 @@ CodecErrorType AnimationDecompressor::DecompressPixelsMultipleSamplesAsync(
     const Completion& completion, const CompressedSamples& samples, int width, int height,
     PixelFormat format, const std::vector<KPixHand>& outputs, PerFrameSettings) {
     if (outputs.size() < samples.size())
-        return CodecErrorType::InvalidArgument;
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, outputs.size(),
+                    " pixel buffers for ", samples.size(), " samples");
     for (size_t i = 0; i < samples.size(); ++i) {
         const RecycledMemory* sample = samples[i].get();
         const CodecErrorType result =
-            sample ? Decode(sample->Data(), sample->Size(), width, height, format, outputs[i])
-                   : CodecErrorType::InvalidArgument;
+            Decode(sample ? sample->Data() : nullptr, sample ? sample->Size() : 0, width, height,
+                   format, outputs[i]);
         if (completion)
             completion(result, outputs[i]);
         if (result != CodecErrorType::None)
@@ -120,28 +135,49 @@ CodecErrorType AnimationDecompressor::DecompressPixelsMultipleSamplesAsync(
 
 CodecErrorType AnimationDecompressor::Decode(const void* data, size_t size, int width, int height,
                                              const PixelFormat& format, KPixHand output) {
-    return mHasDeltaFrames ? DecodeSample(data, size, format, output)
-                           : DecodeKeyFrame(data, size, width, height, format, output);
+    if (!data)
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, "no frame");
+    if (GetSampleLayout(format) != quonmediatypes::SampleLayout::ARGB8)
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, "unsupported pixel format ",
+                    format);
+    const auto rows = Framework::FindPixelRows(output, format, width, height);
+    if (!rows)
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument,
+                    "no room in the pixel buffer for ", width, " x ", height, " pixels of ",
+                    format);
+    const std::span frame(static_cast<const uint8_t*>(data), size);
+    return mHasDeltaFrames ? DecodeSample(frame, *rows, width, height)
+                           : DecodeKeyFrame(frame, *rows, width, height);
 }
 
-CodecErrorType AnimationDecompressor::DecodeKeyFrame(const void* data, size_t size, int width,
-                                                     int height, const PixelFormat& format,
-                                                     KPixHand output) {
-    const auto rows = FindPixelRows(output, format, width, height);
-    if (!data || !rows || (mBitDepth != 24 && mBitDepth != 32))
-        return CodecErrorType::InvalidArgument;
-    const AnimationFrameResult result = ReadAnimationFrame(
-        {static_cast<const uint8_t*>(data), size}, mBitDepth, *rows, width, height);
-    return result == AnimationFrameResult::Complete ? CodecErrorType::None : CodecErrorType::Failed;
+CodecErrorType AnimationDecompressor::DecodeKeyFrame(std::span<const uint8_t> frame,
+                                                     const Framework::PixelRows& rows, int width,
+                                                     int height) const {
+    if (mBitDepth != 24 && mBitDepth != 32)
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, "unsupported depth ",
+                    mBitDepth);
+    switch (Animation::ReadFrame(frame, mBitDepth, rows, width, height)) {
+    case Animation::FrameResult::Complete:
+        return CodecErrorType::None;
+    case Animation::FrameResult::Damaged:
+        return Fail(kTraceCategory, CodecErrorType::Failed, "a damaged line in a frame of ",
+                    frame.size(), " bytes, for ", width, " x ", height);
+    case Animation::FrameResult::Unreadable:
+        break;
+    }
+    return Fail(kTraceCategory, CodecErrorType::Failed, "no lines in a frame of ", frame.size(),
+                " bytes, for ", width, " x ", height);
 }
 
-CodecErrorType AnimationDecompressor::DecodeSample(const void* data, size_t size,
-                                                   const PixelFormat& format, KPixHand output) {
-    const auto rows = FindPixelRows(output, format, Width(), Height());
-    if (!data || !rows || size > INT_MAX)
-        return CodecErrorType::InvalidArgument;
+CodecErrorType AnimationDecompressor::DecodeSample(std::span<const uint8_t> sample,
+                                                   const Framework::PixelRows& rows, int width,
+                                                   int height) {
     if (!mContext)
-        return CodecErrorType::Failed;
+        return Fail(kTraceCategory, CodecErrorType::Failed, "BeginDecompression opened no decoder");
+    // FFmpeg would accept it, and the frames that follow would build on half a picture.
+    if (Animation::IsCutOff(sample))
+        return Fail(kTraceCategory, CodecErrorType::Failed, "cut off after ", sample.size(),
+                    " bytes");
 
     const auto freePacket = [this](AVPacket* packet) { mFFmpeg.av_packet_free(&packet); };
     const auto freeFrame = [this](AVFrame* frame) { mFFmpeg.av_frame_free(&frame); };
@@ -149,21 +185,28 @@ CodecErrorType AnimationDecompressor::DecodeSample(const void* data, size_t size
                                                                  freePacket);
     const std::unique_ptr<AVFrame, decltype(freeFrame)> frame(mFFmpeg.av_frame_alloc(), freeFrame);
     if (!packet || !frame)
-        return CodecErrorType::Failed;
+        return Fail(kTraceCategory, CodecErrorType::Failed,
+                    "no memory for FFmpeg's packet and frame");
 
     // A packet without a buffer of its own: the decoder copies and pads the bytes.
     mFFmpeg.av_init_packet(packet.get());
-    packet->data = static_cast<uint8_t*>(const_cast<void*>(data));
-    packet->size = int(size);
-    if (mFFmpeg.avcodec_send_packet(mContext.get(), packet.get()) != 0 ||
-        mFFmpeg.avcodec_receive_frame(mContext.get(), frame.get()) < 0 || frame->width < Width() ||
-        frame->height < Height())
-        return CodecErrorType::Failed;
+    packet->data = const_cast<uint8_t*>(sample.data());
+    packet->size = int(std::min<size_t>(sample.size(), INT_MAX)); // frames are smaller
+    if (const int result = mFFmpeg.avcodec_send_packet(mContext.get(), packet.get()); result != 0)
+        return Fail(kTraceCategory, CodecErrorType::Failed, "avcodec_send_packet answered ",
+                    result);
+    if (const int result = mFFmpeg.avcodec_receive_frame(mContext.get(), frame.get()); result < 0)
+        return Fail(kTraceCategory, CodecErrorType::Failed, "avcodec_receive_frame answered ",
+                    result);
+    if (frame->width < Width() || frame->height < Height())
+        return Fail(kTraceCategory, CodecErrorType::Failed, "FFmpeg's picture has ", frame->width,
+                    " x ", frame->height, " pixels in place of ", Width(), " x ", Height());
 
-    for (int y = 0; y < Height(); ++y)
+    for (int y = 0; y < std::min(height, Height()); ++y)
         if (!CopyRow(frame->data[0] + ptrdiff_t(frame->linesize[0]) * y,
-                     AVPixelFormat(frame->format), rows->Row(y), Width()))
-            return CodecErrorType::InvalidArgument;
+                     AVPixelFormat(frame->format), rows.Row(y), std::min(width, Width())))
+            return Fail(kTraceCategory, CodecErrorType::InvalidArgument, "unsupported depth ",
+                        mBitDepth);
     return CodecErrorType::None;
 }
 

@@ -2,10 +2,12 @@
 
 #include "Animation/FFMPEGCallbacks.h"
 #include "Framework/FixedFormatDecompressor.h"
+#include "Framework/PixelRows.h"
 #include "Wendrix/CompressorBase.h"
 
 #include <functional>
 #include <memory>
+#include <span>
 
 namespace Wendrix {
 
@@ -27,8 +29,9 @@ private:
 };
 
 // Reads streams of key frames itself; streams with delta frames go through FFmpeg, whose context
-// holds the picture that the next frame changes.
-class AnimationDecompressor : public FixedFormatDecompressor {
+// holds the picture that the next frame changes. After a failure the pixels are as they were, but
+// for the rows before the damage of a key frame.
+class AnimationDecompressor : public Framework::FixedFormatDecompressor {
 public:
     AnimationDecompressor() : FixedFormatDecompressor(quonmediatypes::kPixelFormat_argb) {}
 
@@ -51,10 +54,10 @@ private:
     CodecErrorType OpenDecoder();
     CodecErrorType Decode(const void* data, size_t size, int width, int height,
                           const quonmediatypes::PixelFormat& format, KPixHand output);
-    CodecErrorType DecodeKeyFrame(const void* data, size_t size, int width, int height,
-                                  const quonmediatypes::PixelFormat& format, KPixHand output);
-    CodecErrorType DecodeSample(const void* data, size_t size,
-                                const quonmediatypes::PixelFormat& format, KPixHand output);
+    CodecErrorType DecodeKeyFrame(std::span<const uint8_t> frame, const Framework::PixelRows& rows,
+                                  int width, int height) const;
+    CodecErrorType DecodeSample(std::span<const uint8_t> sample, const Framework::PixelRows& rows,
+                                int width, int height);
 
     FFMPEG::Callbacks mFFmpeg; // outlives the context
     std::unique_ptr<AVCodecContext, std::function<void(AVCodecContext*)>> mContext;

@@ -15,7 +15,7 @@ bool Find(const quoncore::utility::ScModuleLoadUnload& library, const char* name
 } // namespace
 
 bool Callbacks::Load() {
-#define FIND(library, entry) Find(library, #entry, entry)
+#define FIND(library, entry) Find(library, sought = #entry, entry)
     return FIND(codec, av_packet_alloc) && FIND(codec, av_packet_free) &&
            FIND(util, av_frame_alloc) && FIND(util, av_frame_free) && FIND(util, av_div_q) &&
            FIND(codec, avcodec_find_decoder) && FIND(codec, avcodec_alloc_context3) &&

@@ -43,8 +43,9 @@ struct Callbacks {
     decltype(&::avformat_index_get_entry) avformat_index_get_entry = nullptr;
     decltype(&::av_stream_get_parser) av_stream_get_parser = nullptr;
 
-    // Whether every library and every entry point was found.
+    // Whether every library and every entry point was found; `sought` is the first that wasn't.
     bool Load();
+    const char* sought = "";
 };
 
 } // namespace FFMPEG

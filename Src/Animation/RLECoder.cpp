@@ -5,7 +5,7 @@
 #include <cstring>
 #include <emmintrin.h>
 
-namespace Wendrix {
+namespace Wendrix::Animation {
 
 namespace {
 
@@ -37,10 +37,11 @@ struct Pixels {
         return output + Bytes * count;
     }
 
-    static uint32_t Read(const uint8_t* input) {
-        uint32_t pixel = 0;
-        std::memcpy(reinterpret_cast<uint8_t*>(&pixel) + 4 - Bytes, input, Bytes);
-        return Bytes == 4 ? pixel : pixel | 0xFF;
+    static void Read(const uint8_t* input, int count, uint8_t* output) {
+        if constexpr (Bytes == 4)
+            std::memcpy(output, input, 4 * size_t(count));
+        else
+            AddOpaqueAlpha(input, count, output);
     }
 
     // Bit i: pixel x + i equals the pixel behind it.
@@ -122,7 +123,6 @@ enum class Line { Complete, WithoutPixels, EndOfFrame, Damaged };
 
 template<int Bytes>
 Line DecodeLine(Reader& input, uint8_t* output, int room) {
-    using P = Pixels<Bytes>;
     bool atStart = true, hasPixels = false;
     for (int8_t code = 0;;) {
         if (code == 0) {
@@ -143,18 +143,15 @@ Line DecodeLine(Reader& input, uint8_t* output, int room) {
         if (code == kEndOfLine)
             return hasPixels ? Line::Complete : Line::WithoutPixels;
         const int count = code < 0 ? -code : code;
-        if (count > room || !input.Has(size_t(code < 0 ? 1 : count) * Bytes))
+        const int stored = code < 0 ? 1 : count;
+        if (count > room || !input.Has(size_t(stored) * Bytes))
             return Line::Damaged;
+        Pixels<Bytes>::Read(input.Take(size_t(stored) * Bytes), stored, output);
         if (code < 0) {
-            const uint32_t pixel = P::Read(input.Take(Bytes));
-            for (int i = 0; i < count; ++i)
+            uint32_t pixel;
+            std::memcpy(&pixel, output, 4);
+            for (int i = 1; i < count; ++i)
                 std::memcpy(output + 4 * i, &pixel, 4);
-        } else {
-            const uint8_t* pixels = input.Take(size_t(count) * Bytes);
-            for (int i = 0; i < count; ++i) {
-                const uint32_t pixel = P::Read(pixels + Bytes * i);
-                std::memcpy(output + 4 * i, &pixel, 4);
-            }
         }
         output += 4 * count;
         room -= count;
@@ -164,6 +161,20 @@ Line DecodeLine(Reader& input, uint8_t* output, int room) {
 
 } // namespace
 
+void AddOpaqueAlpha(const uint8_t* rgb, int count, uint8_t* argb) {
+    // Four bytes at a time: the next pixel's red falls out. The last one has none behind it.
+    for (; count > 1; --count, rgb += 3, argb += 4) {
+        uint32_t pixel;
+        std::memcpy(&pixel, rgb, 4);
+        pixel = pixel << 8 | 0xFF;
+        std::memcpy(argb, &pixel, 4);
+    }
+    if (count == 1) {
+        argb[0] = 255;
+        std::memcpy(argb + 1, rgb, 3);
+    }
+}
+
 uint8_t* EncodeRLELine24(const uint8_t* row, int width, uint8_t* output) {
     return EncodeLine<3>(row, width, output);
 }
@@ -172,13 +183,16 @@ uint8_t* EncodeRLELine32(const uint8_t* row, int width, uint8_t* output) {
     return EncodeLine<4>(row, width, output);
 }
 
-size_t LargestAnimationFrame(int width, int height, bool hasAlpha) {
+size_t LargestFrame(int width, int height, bool hasAlpha) {
+    if (int64_t(width) * height >= kSizeFlag)
+        return 0;
     const size_t packets = (size_t(width) + kLongestLiteral - 1) / kLongestLiteral;
-    return 7 + size_t(height) * (size_t(width) * (hasAlpha ? 4 : 3) + packets + 2);
+    const size_t size = 7 + size_t(height) * (size_t(width) * (hasAlpha ? 4 : 3) + packets + 2);
+    return size < kSizeFlag ? size : 0;
 }
 
-size_t WriteAnimationFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, int height,
-                           bool hasAlpha, uint8_t* output) {
+size_t WriteFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, int height, bool hasAlpha,
+                  uint8_t* output) {
     const auto encodeLine = hasAlpha ? EncodeRLELine32 : EncodeRLELine24;
     uint8_t* end = output + 4;
     *end++ = 0;
@@ -195,23 +209,28 @@ size_t WriteAnimationFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, 
     return size;
 }
 
-AnimationFrameResult ReadAnimationFrame(std::span<const uint8_t> frame, int depth, PixelRows rows,
-                                        int width, int height) {
+bool IsCutOff(std::span<const uint8_t> frame) {
+    Reader input(frame);
+    return !input.Has(4) || (input.TakeU32() & ~kSizeFlag) > frame.size();
+}
+
+FrameResult ReadFrame(std::span<const uint8_t> frame, int depth, Framework::PixelRows rows,
+                      int width, int height) {
     constexpr uint32_t kSmallestFrame = 8; // shorter ones have no lines
     Reader input(frame);
     if (!input.Has(kSmallestFrame) || (input.TakeU32() & ~kSizeFlag) < kSmallestFrame)
-        return AnimationFrameResult::Unreadable;
+        return FrameResult::Unreadable;
 
     int first = 0, count = height;
     if (input.TakeU16() & kHasLineRange) {
         if (!input.Has(8))
-            return AnimationFrameResult::Unreadable;
+            return FrameResult::Unreadable;
         first = input.TakeU16();
         input.TakeU16();
         count = input.TakeU16();
         input.TakeU16();
         if (first + count > height)
-            return AnimationFrameResult::Unreadable;
+            return FrameResult::Unreadable;
     }
 
     bool hasPixels = false;
@@ -222,10 +241,10 @@ AnimationFrameResult ReadAnimationFrame(std::span<const uint8_t> frame, int dept
         if (line == Line::EndOfFrame)
             break;
         if (line == Line::Damaged)
-            return AnimationFrameResult::Damaged;
+            return FrameResult::Damaged;
         hasPixels |= line == Line::Complete;
     }
-    return hasPixels ? AnimationFrameResult::Complete : AnimationFrameResult::Unreadable;
+    return hasPixels ? FrameResult::Complete : FrameResult::Unreadable;
 }
 
-} // namespace Wendrix
+} // namespace Wendrix::Animation

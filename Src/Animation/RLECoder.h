@@ -13,20 +13,27 @@
 #include <cstdint>
 #include <span>
 
-namespace Wendrix {
+namespace Wendrix::Animation {
+
+// Opaque 'argb' pixels from red, green and blue bytes.
+void AddOpaqueAlpha(const uint8_t* rgb, int count, uint8_t* argb);
 
 // Code one row and return the end of what was written: the skip byte and the packets, without the
 // end code. Depth 24 ignores alpha.
 uint8_t* EncodeRLELine24(const uint8_t* row, int width, uint8_t* output);
 uint8_t* EncodeRLELine32(const uint8_t* row, int width, uint8_t* output);
 
-size_t LargestAnimationFrame(int width, int height, bool hasAlpha);
+// 0 when the size field can't hold it.
+size_t LargestFrame(int width, int height, bool hasAlpha);
 
 // Writes every row in full and returns the frame's size.
-size_t WriteAnimationFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, int height,
-                           bool hasAlpha, uint8_t* output);
+size_t WriteFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, int height, bool hasAlpha,
+                  uint8_t* output);
 
-enum class AnimationFrameResult {
+// Whether bytes are missing from what the frame says is its size.
+bool IsCutOff(std::span<const uint8_t> frame);
+
+enum class FrameResult {
     Complete,
     Unreadable, // nothing was decoded
     Damaged,    // the rows before the damage were
@@ -34,7 +41,7 @@ enum class AnimationFrameResult {
 
 // Pixels that the frame doesn't mention stay as they are. One that mentions none is unreadable: as
 // a key frame it would be a picture of nothing.
-AnimationFrameResult ReadAnimationFrame(std::span<const uint8_t> frame, int depth, PixelRows rows,
-                                        int width, int height);
+FrameResult ReadFrame(std::span<const uint8_t> frame, int depth, Framework::PixelRows rows,
+                      int width, int height);
 
-} // namespace Wendrix
+} // namespace Wendrix::Animation

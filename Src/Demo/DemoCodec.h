@@ -6,15 +6,16 @@
 
 namespace Wendrix {
 
-class DemoCompressor : public RawCompressor {
+class DemoCompressor : public Framework::RawCompressor {
 public:
-    DemoCompressor() : RawCompressor(quonmediatypes::kPixelFormat_bgra) {}
+    DemoCompressor();
 };
 
-class DemoDecompressor : public FixedFormatDecompressor {
+class DemoDecompressor : public Framework::FixedFormatDecompressor {
 public:
     DemoDecompressor() : FixedFormatDecompressor(quonmediatypes::kPixelFormat_bgra) {}
 
+    // Nothing is copied when the frame doesn't fit into the pixel buffer.
     CodecErrorType DecompressPixels(const void* data, size_t size, int width, int height,
                                     quonmediatypes::PixelFormat format, KPixHand& output,
                                     PerFrameSettings settings) override;

@@ -1,7 +1,6 @@
 #include "Wendrix/CodecFactory.h"
 
-#include "Demo/DemoCodec.h"
-#include "PNG/PNGCodec.h"
+#include "Framework/BuiltInCodec.h"
 
 #include <mutex>
 #include <unordered_map>
@@ -60,19 +59,30 @@ auto& Decompressors() {
     return registry;
 }
 
-template<typename Base, typename Demo, typename PNG>
-std::shared_ptr<Base> MakeBuiltIn(CodecType type) {
-    switch (type) {
-    case CodecType::Demo:
-        return quoncore::allocator::MakeShared<Demo>();
-    case CodecType::PNG:
-        return quoncore::allocator::MakeShared<PNG>();
-    default:
-        return nullptr;
-    }
+// Apart from the others, because the host doesn't find these available.
+auto& BuiltInCompressors() {
+    static Registry<CodecType, CompressorMaker> registry;
+    return registry;
+}
+
+auto& BuiltInDecompressors() {
+    static Registry<CodecType, DecompressorMaker> registry;
+    return registry;
+}
+
+// Empty where there is no maker, or where it makes nothing.
+template<typename Maker>
+auto Make(const Maker& maker) {
+    return maker ? maker() : nullptr;
 }
 
 } // namespace
+
+BuiltInCodec::BuiltInCodec(CodecType type, CompressorMaker compressor,
+                           DecompressorMaker decompressor) {
+    BuiltInCompressors().Register(type, std::move(compressor));
+    BuiltInDecompressors().Register(type, std::move(decompressor));
+}
 
 void RegisterCompressor(CodecType type, CompressorMaker maker) {
     Compressors().Register(type, std::move(maker));
@@ -92,21 +102,18 @@ bool IsDecompressorAvailable(CodecType type, CodecVendor vendor) {
 
 CodecErrorType MakeCompressor(CodecType type, std::shared_ptr<CompressorBase>& output) {
     output.reset();
-    if (const CompressorMaker maker = Compressors().Find(type))
-        output = maker();
+    output = Make(Compressors().Find(type));
     if (!output)
-        output = MakeBuiltIn<CompressorBase, DemoCompressor, PNGCompressor>(type);
+        output = Make(BuiltInCompressors().Find(type));
     return output ? CodecErrorType::None : CodecErrorType::Failed;
 }
 
 CodecErrorType MakeDecompressor(CodecType type, std::shared_ptr<DecompressorBase>& output,
                                 CodecVendor vendor) {
     output.reset();
-    std::shared_ptr<DecompressorBase> made;
-    if (const DecompressorMaker maker = Decompressors().Find({vendor, type}))
-        made = maker();
+    std::shared_ptr<DecompressorBase> made = Make(Decompressors().Find({vendor, type}));
     if (!made)
-        made = MakeBuiltIn<DecompressorBase, DemoDecompressor, PNGDecompressor>(type);
+        made = Make(BuiltInDecompressors().Find(type));
     if (!made || !made->Initialize())
         return CodecErrorType::Failed;
     output = std::move(made);

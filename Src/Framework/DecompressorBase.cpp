@@ -58,6 +58,8 @@ CodecErrorType DecompressorBase::DecompressPixelsAsync(const Completion& complet
                                                        int height, PixelFormat format,
                                                        KPixHand& output,
                                                        PerFrameSettings settings) {
+    if (!completion)
+        return CodecErrorType::InvalidArgument;
     CodecErrorType result;
     try {
         result = DecompressPixels(data, size, width, height, format, output, settings);

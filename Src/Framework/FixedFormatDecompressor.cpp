@@ -1,6 +1,6 @@
 #include "Framework/FixedFormatDecompressor.h"
 
-namespace Wendrix {
+namespace Wendrix::Framework {
 
 CodecErrorType FixedFormatDecompressor::BeginDecompression(int width, int height,
                                                            quonmediatypes::PixelFormat,
@@ -21,4 +21,4 @@ CodecErrorType FixedFormatDecompressor::GetSupportedPixelFormats(PixelFormats& f
     return CodecErrorType::None;
 }
 
-} // namespace Wendrix
+} // namespace Wendrix::Framework

@@ -2,7 +2,7 @@
 
 #include "Wendrix/DecompressorBase.h"
 
-namespace Wendrix {
+namespace Wendrix::Framework {
 
 // The queries of a decompressor that delivers one pixel format, at the size it was begun with.
 class FixedFormatDecompressor : public DecompressorBase {
@@ -26,4 +26,4 @@ private:
     int mHeight = 0;
 };
 
-} // namespace Wendrix
+} // namespace Wendrix::Framework

@@ -8,7 +8,7 @@
 #include <latch>
 #include <memory>
 
-namespace Wendrix {
+namespace Wendrix::Framework {
 
 namespace {
 
@@ -43,4 +43,4 @@ void ParallelFor(size_t count, const std::function<void(size_t)>& work) {
     loop->Wait();
 }
 
-} // namespace Wendrix
+} // namespace Wendrix::Framework

@@ -1,6 +1,6 @@
 #include "Framework/PixelRows.h"
 
-namespace Wendrix {
+namespace Wendrix::Framework {
 
 std::optional<PixelRows> FindPixelRows(KPixHand pixels, const quonmediatypes::PixelFormat& format,
                                        int width, int height) {
@@ -12,8 +12,8 @@ std::optional<PixelRows> FindPixelRows(KPixHand pixels, const quonmediatypes::Pi
         rowBytes < quonmediatypes::UncompressedPixelFormatRowBytes(format, width))
         return std::nullopt;
     if (format.IsBottomRowFirst())
-        return PixelRows{first + rowBytes * (bounds.Height() - 1), -rowBytes};
+        return PixelRows{first + rowBytes * (height - 1), -rowBytes};
     return PixelRows{first, rowBytes};
 }
 
-} // namespace Wendrix
+} // namespace Wendrix::Framework

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <optional>
 
-namespace Wendrix {
+namespace Wendrix::Framework {
 
 // The rows of a pixel buffer from the top of the picture, whatever their order in memory.
 struct PixelRows {
@@ -17,8 +17,10 @@ struct PixelRows {
     uint8_t* Row(int y) const { return top + step * y; }
 };
 
-// Empty without memory, or when the buffer is smaller than the picture.
+// A picture smaller than its buffer takes the first rows in memory: in formats that store the
+// bottom row first, it stands at the foot of the buffer. Empty without memory, or when the buffer
+// is smaller than the picture.
 std::optional<PixelRows> FindPixelRows(KPixHand pixels, const quonmediatypes::PixelFormat& format,
                                        int width, int height);
 
-} // namespace Wendrix
+} // namespace Wendrix::Framework

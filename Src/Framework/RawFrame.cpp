@@ -1,10 +1,12 @@
 #include "Framework/RawFrame.h"
 
+#include "Framework/Failure.h"
+
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
 
-namespace Wendrix {
+namespace Wendrix::Framework {
 
 using quoncore::allocator::RecycledMemory;
 using quonmediatypes::PixelFormat;
@@ -23,14 +25,16 @@ CodecErrorType RawCompressor::BeginCompression(int, int height, bool, int, Pixel
 CodecErrorType RawCompressor::CompressPixels(const void* pixels, size_t pixelBytes, int rowBytes,
                                              std::shared_ptr<RecycledMemory>& output,
                                              size_t& outputSize) {
+    outputSize = 0;
     const size_t rowSize = size_t(std::abs(int64_t(rowBytes)));
     if (!pixels || mHeight <= 0 || rowSize == 0 || pixelBytes / rowSize < size_t(mHeight))
-        return CodecErrorType::InvalidArgument;
+        return Fail(mTraceCategory, CodecErrorType::InvalidArgument, pixels ? "" : "no pixels, ",
+                    pixelBytes, " bytes for ", mHeight, " rows of ", rowBytes);
 
     const size_t size = rowSize * size_t(mHeight);
     output = RecycledMemory::Create(size);
-    if (!output || !output->Data())
-        return CodecErrorType::Failed;
+    if (!output->Data())
+        return Fail(mTraceCategory, CodecErrorType::Failed, "no memory for ", size, " bytes");
 
     // A negative step starts at the top row, the last one in memory.
     const auto* lowest = static_cast<const std::byte*>(pixels);
@@ -41,16 +45,4 @@ CodecErrorType RawCompressor::CompressPixels(const void* pixels, size_t pixelByt
     return CodecErrorType::None;
 }
 
-CodecErrorType RestoreRawFrame(const void* data, size_t size, KPixHand output) {
-    char* const pixels = kpixGetPixels(output);
-    if (!data || size == 0 || !pixels)
-        return CodecErrorType::InvalidArgument;
-    Rect bounds;
-    kpixGetBounds(output, &bounds);
-    if (size > size_t(kpixGetRowbytes(output)) * size_t(bounds.Height()))
-        return CodecErrorType::InvalidArgument;
-    std::memcpy(pixels, data, size);
-    return CodecErrorType::None;
-}
-
-} // namespace Wendrix
+} // namespace Wendrix::Framework

@@ -3,15 +3,14 @@
 
 #include "Wendrix/CompressorBase.h"
 
-#include <KrSDK/KrSDK.h>
-
-namespace Wendrix {
+namespace Wendrix::Framework {
 
 // Hands the frame's rows on, padding included. Nothing is copied when the source is shorter than
 // that.
 class RawCompressor : public CompressorBase {
 public:
-    explicit RawCompressor(const quonmediatypes::PixelFormat& format) : mFormat(format) {}
+    RawCompressor(const quonmediatypes::PixelFormat& format, const char* traceCategory)
+        : mFormat(format), mTraceCategory(traceCategory) {}
 
     CodecErrorType GetSupportedPixelFormats(PixelFormats& formats) override;
     CodecErrorType BeginCompression(int width, int height, bool flag, int quality,
@@ -23,11 +22,8 @@ public:
 
 private:
     const quonmediatypes::PixelFormat mFormat;
+    const char* const mTraceCategory;
     int mHeight = 0;
 };
 
-// Copies such a frame into a pixel buffer of the same layout. Nothing is copied when it doesn't
-// fit.
-CodecErrorType RestoreRawFrame(const void* data, size_t size, KPixHand output);
-
-} // namespace Wendrix
+} // namespace Wendrix::Framework

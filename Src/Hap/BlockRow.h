@@ -8,18 +8,20 @@
 #include <cstdint>
 #include <cstring>
 
-namespace Wendrix {
+namespace Wendrix::Hap {
 
 constexpr size_t CountBlocks(int pixels) {
     return (size_t(pixels) + 3) / 4;
 }
 
 // Decodes one row of blocks into height (1 to 4) rows of 'bgra' pixels and writes nothing else.
-using BlockRowDecoder = void(const uint8_t* blocks, const PixelRows& pixels, int width, int height);
+using BlockRowDecoder = void(const uint8_t* blocks, const Framework::PixelRows& pixels, int width,
+                             int height);
 
 // DecodeBlock(block, pixels, step) changes 4 × 4 pixels. Blocks at the edges take a detour.
 template<size_t kBlockBytes, auto DecodeBlock>
-void DecodeBlockRow(const uint8_t* blocks, const PixelRows& pixels, int width, int height) {
+void DecodeBlockRow(const uint8_t* blocks, const Framework::PixelRows& pixels, int width,
+                    int height) {
     int x = 0;
     if (height == 4)
         for (; x + 4 <= width; x += 4, blocks += kBlockBytes)
@@ -36,4 +38,4 @@ void DecodeBlockRow(const uint8_t* blocks, const PixelRows& pixels, int width, i
     }
 }
 
-} // namespace Wendrix
+} // namespace Wendrix::Hap

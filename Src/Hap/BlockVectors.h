@@ -7,7 +7,7 @@
 
 #include <emmintrin.h>
 
-namespace Wendrix {
+namespace Wendrix::Hap {
 
 // In the byte order of the file, which is ours.
 template<typename T>
@@ -56,4 +56,4 @@ inline void StoreRow(uint8_t* row, __m128i pixels) {
     _mm_storeu_si128(reinterpret_cast<__m128i*>(row), pixels);
 }
 
-} // namespace Wendrix
+} // namespace Wendrix::Hap

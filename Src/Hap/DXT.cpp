@@ -2,7 +2,7 @@
 
 #include "Hap/BlockVectors.h"
 
-namespace Wendrix {
+namespace Wendrix::Hap {
 
 namespace {
 
@@ -129,16 +129,19 @@ void DecodeRGTC1AlphaBlock(const uint8_t* block, uint8_t* pixels, ptrdiff_t step
 
 } // namespace
 
-void DecodeDXT1Row(const uint8_t* blocks, const PixelRows& pixels, int width, int height) {
+void DecodeDXT1Row(const uint8_t* blocks, const Framework::PixelRows& pixels, int width,
+                   int height) {
     DecodeBlockRow<kDXT1BlockBytes, DecodeDXT1Block>(blocks, pixels, width, height);
 }
 
-void DecodeDXT5Row(const uint8_t* blocks, const PixelRows& pixels, int width, int height) {
+void DecodeDXT5Row(const uint8_t* blocks, const Framework::PixelRows& pixels, int width,
+                   int height) {
     DecodeBlockRow<kDXT5BlockBytes, DecodeDXT5Block>(blocks, pixels, width, height);
 }
 
-void DecodeRGTC1AlphaRow(const uint8_t* blocks, const PixelRows& pixels, int width, int height) {
+void DecodeRGTC1AlphaRow(const uint8_t* blocks, const Framework::PixelRows& pixels, int width,
+                         int height) {
     DecodeBlockRow<kRGTC1BlockBytes, DecodeRGTC1AlphaBlock>(blocks, pixels, width, height);
 }
 
-} // namespace Wendrix
+} // namespace Wendrix::Hap

@@ -1,5 +1,6 @@
 #include "Hap/HapCodec.h"
 
+#include "Framework/Failure.h"
 #include "Framework/PixelRows.h"
 #include "Hap/DXT.h"
 #include "Hap/YCoCgDXT.h"
@@ -11,11 +12,15 @@
 
 namespace Wendrix {
 
+using Framework::Fail;
 using quoncore::allocator::RecycledMemory;
 using quonmediatypes::kPixelFormat_bgra;
 using quonmediatypes::PixelFormat;
+using namespace Hap;
 
 namespace {
+
+constexpr char kTraceCategory[] = "HapCodec";
 
 struct Texture {
     std::shared_ptr<RecycledMemory> memory;
@@ -46,15 +51,15 @@ constexpr BlockFormat kAlphaFormat{HapTextureFormat::AlphaRGTC1, kRGTC1BlockByte
 
 // There is room for as many bytes as the picture has, more than its blocks fill. The blocks of tiny
 // pictures need more.
-bool DecodeTexture(std::span<const uint8_t> frame, uint32_t index, int width, int height,
-                   Texture& texture) {
+HapResult DecodeTexture(std::span<const uint8_t> frame, uint32_t index, int width, int height,
+                        Texture& texture) {
     const size_t pictureSize = quonmediatypes::PixelFormatSize(kPixelFormat_bgra, width, height);
     const size_t textureSize = CountBlocks(width) * CountBlocks(height) * kDXT5BlockBytes;
     texture.memory = RecycledMemory::Create(std::max(pictureSize, textureSize));
     const std::span output(reinterpret_cast<uint8_t*>(texture.memory->Data()),
                            texture.memory->Size());
     return HapDecode(frame, index, HapDecompressor::DecodeChunksCallback, output, texture.size,
-                     texture.format) == HapResult::NoError;
+                     texture.format);
 }
 
 } // namespace
@@ -62,27 +67,42 @@ bool DecodeTexture(std::span<const uint8_t> frame, uint32_t index, int width, in
 CodecErrorType HapDecompressor::DecompressPixels(const void* data, size_t size, int width,
                                                  int height, PixelFormat format, KPixHand& output,
                                                  PerFrameSettings) {
-    const auto pixels = FindPixelRows(output, kPixelFormat_bgra, width, height);
-    if (!data || !pixels || format != kPixelFormat_bgra)
-        return CodecErrorType::Failed;
+    if (!data)
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no frame");
+    if (format != kPixelFormat_bgra)
+        return Fail(kTraceCategory, CodecErrorType::Failed, "unsupported pixel format ", format);
+    const auto pixels = Framework::FindPixelRows(output, format, width, height);
+    if (!pixels)
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no room in the pixel buffer for ",
+                    width, " x ", height, " pixels of ", format);
 
     const std::span frame(static_cast<const uint8_t*>(data), size);
     size_t textureCount = 0;
-    Texture color, alpha;
-    if (HapGetFrameTextureCount(frame, textureCount) != HapResult::NoError ||
-        !DecodeTexture(frame, 0, width, height, color) ||
-        (textureCount > 1 && !DecodeTexture(frame, 1, width, height, alpha)))
-        return CodecErrorType::Failed;
+    if (const HapResult result = HapGetFrameTextureCount(frame, textureCount);
+        result != HapResult::NoError)
+        return Fail(kTraceCategory, CodecErrorType::Failed, "sections that don't fit into ", size,
+                    " bytes, result ", int32_t(result));
+    Texture textures[2];
+    for (uint32_t i = 0; i < std::clamp<size_t>(textureCount, 1, 2); ++i)
+        if (const HapResult result = DecodeTexture(frame, i, width, height, textures[i]);
+            result != HapResult::NoError)
+            return Fail(kTraceCategory, CodecErrorType::Failed, "texture ", i, " of ", textureCount,
+                        ": result ", int32_t(result));
 
+    const auto& [color, alpha] = textures;
     const auto colorFormat = std::ranges::find(kColorFormats, color.format, &BlockFormat::format);
+    if (colorFormat == std::end(kColorFormats))
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no colours in texture format ",
+                    uint32_t(color.format));
     const bool hasAlpha = alpha.format == kAlphaFormat.format;
-    if (colorFormat == std::end(kColorFormats) || !colorFormat->IsComplete(color, width, height) ||
+    if (!colorFormat->IsComplete(color, width, height) ||
         (hasAlpha && !kAlphaFormat.IsComplete(alpha, width, height)))
-        return CodecErrorType::Failed;
+        return Fail(kTraceCategory, CodecErrorType::Failed, "textures of ", color.size, " and ",
+                    alpha.size, " bytes don't fill ", width, " x ", height);
 
     // Both textures in one pass, while the pixels are in the cache.
     for (int y = 0; y < height; y += 4) {
-        const PixelRows rows{pixels->Row(y), pixels->step};
+        const Framework::PixelRows rows{pixels->Row(y), pixels->step};
         const int rowCount = std::min(4, height - y);
         const size_t blockRow = size_t(y) / 4;
         colorFormat->decodeRow(color.Blocks() + blockRow * colorFormat->RowBytes(width), rows,

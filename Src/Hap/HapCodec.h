@@ -6,7 +6,7 @@
 namespace Wendrix {
 
 // Decodes every frame on its own, into 'bgra'.
-class HapDecompressor : public FixedFormatDecompressor {
+class HapDecompressor : public Framework::FixedFormatDecompressor {
 public:
     HapDecompressor() : FixedFormatDecompressor(quonmediatypes::kPixelFormat_bgra) {}
 

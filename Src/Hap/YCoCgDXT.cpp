@@ -2,29 +2,47 @@
 
 #include "Hap/BlockVectors.h"
 
-namespace Wendrix {
+namespace Wendrix::Hap {
 
 namespace {
 
-// The scale code stands in the place of blue in the first endpoint; the second one's is not used.
-int ChromaShift(uint16_t endpoint) {
-    return ((endpoint & 31) + 1) / 2;
+// Encoders multiply weak chroma, for precision. The code stands in the place of blue in the first
+// endpoint; the second one's is not used.
+int ScaleCode(uint16_t endpoint) {
+    return endpoint & 31;
 }
 
-// No low bits are filled in, unlike in the standard blocks.
+// The high bits fill the low ones, as in the standard blocks.
 int Orange(uint16_t endpoint) {
-    return endpoint >> 11 << 3;
+    const int bits = endpoint >> 11;
+    return bits << 3 | bits >> 2;
 }
 int Green(uint16_t endpoint) {
-    return (endpoint >> 5 & 63) << 2;
+    const int bits = endpoint >> 5 & 63;
+    return bits << 2 | bits >> 4;
 }
 
-// One chroma component of eight pixels, scaled back and without its offset. Both endpoints are
-// multiples of 4, and so the steps between them are whole.
-__m128i InterpolateChroma(__m128i quarters, int first, int second, __m128i shift) {
-    const __m128i start = _mm_set1_epi16(int16_t(first - 128));
-    const __m128i quarter = _mm_set1_epi16(int16_t((second - first) / 4));
-    return _mm_sra_epi16(_mm_add_epi16(start, _mm_mullo_epi16(quarters, quarter)), shift);
+// Turns six times a chroma value into the value less 128, divided by the scale.
+struct ChromaScale {
+    int16_t offset; // odd: no sum is a multiple of the divisor, so the reciprocal need not be exact
+    int16_t reciprocal; // of 6 * scale, in 1/65536
+};
+constexpr auto kChromaScales = [] {
+    std::array<ChromaScale, 32> scales;
+    for (int code = 0; code < 32; ++code) {
+        const int scale = code + 1, divisor = 6 * scale;
+        scales[size_t(code)] = {int16_t(scale / 2 * 6 - 6 * 128 + 1),
+                                int16_t((65536 + divisor / 2) / divisor)};
+    }
+    return scales;
+}();
+
+// One chroma component of eight pixels.
+__m128i InterpolateChroma(__m128i thirds, int first, int second, const ChromaScale& scale) {
+    const __m128i start = _mm_set1_epi16(int16_t(6 * first + scale.offset));
+    const __m128i third = _mm_set1_epi16(int16_t(2 * (second - first)));
+    return _mm_mulhi_epi16(_mm_add_epi16(start, _mm_mullo_epi16(thirds, third)),
+                           _mm_set1_epi16(scale.reciprocal));
 }
 
 void DecodeYCoCgDXT5Block(const uint8_t* block, uint8_t* pixels, ptrdiff_t step) {
@@ -34,7 +52,7 @@ void DecodeYCoCgDXT5Block(const uint8_t* block, uint8_t* pixels, ptrdiff_t step)
 
     const auto first = LoadLittleEndian<uint16_t>(block + 8);
     const auto second = LoadLittleEndian<uint16_t>(block + 10);
-    const __m128i shift = _mm_cvtsi32_si128(ChromaShift(first));
+    const ChromaScale& scale = kChromaScales[size_t(ScaleCode(first))];
     const __m128i moveIndex =
         _mm_setr_epi16(1 << 14, 1 << 12, 1 << 10, 1 << 8, 1 << 6, 1 << 4, 4, 1);
 
@@ -43,11 +61,9 @@ void DecodeYCoCgDXT5Block(const uint8_t* block, uint8_t* pixels, ptrdiff_t step)
         const auto bits = LoadLittleEndian<int16_t>(block + 12 + 2 * half);
         const __m128i indices =
             _mm_srli_epi16(_mm_mullo_epi16(_mm_set1_epi16(bits), moveIndex), 14);
-        // Indices 2 and 3 are one quarter and three quarters of the way.
-        const __m128i isLast = _mm_cmpeq_epi16(indices, _mm_set1_epi16(3));
-        const __m128i quarters = _mm_sub_epi16(CountSteps(indices, 4), isLast);
-        const __m128i co = InterpolateChroma(quarters, Orange(first), Orange(second), shift);
-        const __m128i cg = InterpolateChroma(quarters, Green(first), Green(second), shift);
+        const __m128i thirds = CountSteps(indices, 3);
+        const __m128i co = InterpolateChroma(thirds, Orange(first), Orange(second), scale);
+        const __m128i cg = InterpolateChroma(thirds, Green(first), Green(second), scale);
         const __m128i rest = _mm_sub_epi16(luma[half], cg);
         red[half] = _mm_add_epi16(rest, co);
         green[half] = _mm_add_epi16(luma[half], cg);
@@ -76,7 +92,8 @@ void DecodeCoCg_YBlock(const uint8_t* block, uint8_t* pixels, ptrdiff_t step) {
 
 } // namespace
 
-void DecodeYCoCgDXT5Row(const uint8_t* blocks, const PixelRows& pixels, int width, int height) {
+void DecodeYCoCgDXT5Row(const uint8_t* blocks, const Framework::PixelRows& pixels, int width,
+                        int height) {
     DecodeBlockRow<kYCoCgDXT5BlockBytes, DecodeYCoCgDXT5Block>(blocks, pixels, width, height);
 }
 
@@ -93,15 +110,18 @@ void DecodeYBlock(const uint8_t* block, uint8_t* pixels) {
 void DecodeCoCgBlock(const uint8_t* block, uint8_t* pixels) {
     const auto first = LoadLittleEndian<uint16_t>(block + 8);
     const auto second = LoadLittleEndian<uint16_t>(block + 10);
-    const auto scale = [shift = ChromaShift(first)](int value) {
-        return uint8_t(((value - 128) >> shift) + 128);
+    const int scale = ScaleCode(first) + 1;
+    const auto interpolate = [scale](int own, int start, int other, int end) {
+        const int value = (own * start + other * end) / 3;
+        // Back towards 128, to the nearest value.
+        return uint8_t((value + 128 * (scale - 1) + scale / 2) / scale);
     };
     uint8_t palette[4][2];
     for (int i = 0; i < 4; ++i) {
-        constexpr int kQuarters[] = {0, 4, 1, 3}; // of the second endpoint
-        const int own = 4 - kQuarters[i], other = kQuarters[i];
-        palette[i][0] = scale((own * Orange(first) + other * Orange(second)) / 4);
-        palette[i][1] = scale((own * Green(first) + other * Green(second)) / 4);
+        constexpr int kThirds[] = {0, 3, 1, 2}; // of the second endpoint
+        const int own = 3 - kThirds[i], other = kThirds[i];
+        palette[i][0] = interpolate(own, Orange(first), other, Orange(second));
+        palette[i][1] = interpolate(own, Green(first), other, Green(second));
     }
     const auto indices = LoadLittleEndian<uint32_t>(block + 12);
     for (int i = 0; i < 16; ++i) {
@@ -150,4 +170,4 @@ void ConvertCoCg_Y8888ToRGB_(const uint8_t* source, uint8_t* destination, int wi
                                      width, height, kToRGB);
 }
 
-} // namespace Wendrix
+} // namespace Wendrix::Hap

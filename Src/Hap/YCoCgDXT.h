@@ -8,7 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace Wendrix {
+namespace Wendrix::Hap {
 
 inline constexpr size_t kYCoCgDXT5BlockBytes = 16;
 
@@ -42,4 +42,4 @@ void ImageMath_Matrix4x4Multiply_8888(const uint8_t* source, ptrdiff_t sourceRow
 void ConvertCoCg_Y8888ToRGB_(const uint8_t* source, uint8_t* destination, int width, int height,
                              ptrdiff_t sourceRowBytes, ptrdiff_t destinationRowBytes);
 
-} // namespace Wendrix
+} // namespace Wendrix::Hap

@@ -8,9 +8,9 @@ namespace Wendrix {
 
 namespace {
 
-class JPEGCompressor : public RawCompressor {
+class JPEGCompressor : public Framework::RawCompressor {
 public:
-    JPEGCompressor() : RawCompressor(quonmediatypes::kPixelFormat_vuyx) {}
+    JPEGCompressor() : RawCompressor(quonmediatypes::kPixelFormat_vuyx, "JPEGCodec") {}
 };
 
 const quoncore::config::InitializerRegistrar gRegistrar("Wendrix::JPEGCodec", 10, [] {

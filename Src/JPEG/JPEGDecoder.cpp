@@ -1,51 +1,44 @@
+#include "Framework/Failure.h"
 #include "Framework/ParallelFor.h"
+#include "JPEG/CroppingWriter.h"
 #include "JPEG/VideoRange.h"
 #include "Wendrix/CodecFactory.h"
 
 #include <JexJPEG/Classes.h>
-#include <Pelmora/Pelmora.h>
 #include <quoncore/config.h>
-#include <Tarvel/KPix.h>
 
 #include <algorithm>
 #include <cstdlib>
+#include <exception>
 #include <memory>
 
 namespace Wendrix {
 
+using Framework::Fail;
 using quonmediatypes::kPixelFormat_bgrx;
 using quonmediatypes::kPixelFormat_vuyx;
 using quonmediatypes::PixelFormat;
 
 namespace {
 
-struct DisposePixels {
-    void operator()(KPixHand pixels) const { Tarvel::DisposeKPixFromVideoFrame(pixels); }
-};
-using OwnedPixels = std::unique_ptr<KPix*, DisposePixels>;
+constexpr char kTraceCategory[] = "JPEGCodec";
 
 constexpr JexJPEGAllocatorHooks kHooks{
     nullptr, [](void*, uint64_t size, uint32_t) { return std::malloc(size); },
     [](void*, void* block, uint32_t) { std::free(block); }};
 
-// Where the decoder's samples go in a 4-byte pixel: Y, Cb, Cr, fourth to 'vuyx'; filler, red,
-// green, blue to 'bgrx'. Both formats store the bottom row first.
-JexJPEGPlaneLayout LayoutFor(const PixelFormat& format, KPixHand pixels, int height) {
-    constexpr int kVUYX[4] = {2, 1, 0, 3}, kBGRX[4] = {3, 2, 1, 0};
-    const int* positions = format == kPixelFormat_vuyx ? kVUYX : kBGRX;
-    const int64_t rowBytes = kpixGetRowbytes(pixels);
-    auto* const topRow =
-        reinterpret_cast<uint8_t*>(kpixGetPixels(pixels)) + rowBytes * (height - 1);
-    JexJPEGPlaneLayout layout{{}, 4, -rowBytes, 4};
-    for (int i = 0; i < 4; ++i)
-        layout.planes[i] = topRow + positions[i];
-    return layout;
-}
+constexpr JPEG::PixelOrder kPixelOrders[] = {
+    {kPixelFormat_vuyx, eJexJPEGColorYCbCr, {2, 1, 0, 3}}, // the last plane isn't delivered
+    {kPixelFormat_bgrx, eJexJPEGColorARGB, {3, 2, 1, 0}},
+};
 
-// Every block of 64 pixels takes a bit at least. No memory is made for what a damaged header
-// claims.
-bool CanHoldImage(size_t streamBytes, const JexJPEGImageInfo& image) {
-    return uint64_t(image.outputWidth) * image.outputHeight / 64 <= uint64_t(streamBytes) * 8;
+void ScaleToVideoRange(const Framework::PixelRows& picture, int width, int height) {
+    constexpr int kRows = 32; // worth another thread's start
+    Framework::ParallelFor(size_t((height + kRows - 1) / kRows), [&](size_t piece) {
+        const int first = int(piece) * kRows;
+        for (int y = first; y < std::min(first + kRows, height); ++y)
+            JPEG::ScaleToVideoRange(picture.Row(y), size_t(width));
+    });
 }
 
 // Decodes one image; lives for one frame.
@@ -58,7 +51,8 @@ public:
     }
 
     CodecErrorType GetSupportedPixelFormats(PixelFormats& formats) override {
-        formats.insert(formats.end(), {kPixelFormat_vuyx, kPixelFormat_bgrx});
+        for (const JPEG::PixelOrder& order : kPixelOrders)
+            formats.push_back(order.format);
         return CodecErrorType::None;
     }
 
@@ -69,12 +63,17 @@ public:
     void EndDecompression() override { JexJPEGTerminate(); }
 };
 
+// What the JPEG library refuses, it throws.
 CodecErrorType JPEGDecompressor::DecompressPixels(const void* data, size_t size, int width,
                                                   int height, PixelFormat format, KPixHand& output,
                                                   PerFrameSettings) {
-    if (!data || size > UINT32_MAX || !kpixGetPixels(output) || width <= 0 || height <= 0 ||
-        (format != kPixelFormat_vuyx && format != kPixelFormat_bgrx))
-        return CodecErrorType::InvalidArgument;
+    const auto order = std::ranges::find(kPixelOrders, format, &JPEG::PixelOrder::format);
+    if (order == std::end(kPixelOrders))
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, "unsupported pixel format ",
+                    format);
+    if (!data || size > UINT32_MAX)
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument,
+                    "no frame, or too many bytes: ", size);
 
     JexJPEGDecoderOptions creation;
     JexJPEGDecoderOptionsInit(&creation);
@@ -85,44 +84,23 @@ CodecErrorType JPEGDecompressor::DecompressPixels(const void* data, size_t size,
     JexJPEGDecoderSetOptions(decoder.Get(), &options);
     JexJPEGImageInfo image;
     decoder.ReadHeader(image);
-    if (!CanHoldImage(size, image))
-        return CodecErrorType::BackEndFailed;
 
-    // An image that is larger than the request is decoded beside the destination and cut.
-    Rect room;
-    kpixGetBounds(output, &room);
-    room.right = std::min(room.right, width);
-    room.bottom = std::min(room.bottom, height);
-    OwnedPixels larger;
-    if (image.outputWidth > room.right || image.outputHeight > room.bottom) {
-        Tarvel::VideoFrameRef frame;
-        if (Tarvel::CreateVideoFrame(frame, format, image.outputWidth, image.outputHeight,
-                                     Tarvel::GetUnderlyingVideoFrameAspectRatio(output),
-                                     Pelmora::ColorSpaces::OR709, false, false) < 0)
-            return CodecErrorType::FrameTooShort;
-        larger.reset(Tarvel::NewKPixFromVideoFrame(frame));
-    }
-    const KPixHand target = larger ? larger.get() : output;
+    width = std::min<int>(width, image.outputWidth);
+    height = std::min<int>(height, image.outputHeight);
+    const auto picture = Framework::FindPixelRows(output, format, width, height);
+    if (!picture)
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument,
+                    "no room in the pixel buffer for ", width, " x ", height, " pixels of ",
+                    format);
 
-    const JexJPEGPlaneLayout layout = LayoutFor(format, target, image.outputHeight);
-    const bool isYCbCr = format == kPixelFormat_vuyx;
-    decoder.Decode(isYCbCr ? eJexJPEGColorNative : eJexJPEGColorARGB, layout);
-    if (isYCbCr) {
-        uint8_t* const topRow = layout.planes[2]; // Cr comes first in a pixel
-        constexpr size_t kRows = 32;              // worth another thread's start
-        ParallelFor((image.outputHeight + kRows - 1) / kRows, [&](size_t piece) {
-            const size_t end = std::min<size_t>((piece + 1) * kRows, image.outputHeight);
-            for (size_t y = piece * kRows; y < end; ++y)
-                ScaleToVideoRange(topRow + layout.rowStep * int64_t(y), image.outputWidth,
-                                  image.colorType == eJexJPEGColorGrey);
-        });
+    if (width == image.outputWidth && height == image.outputHeight) {
+        decoder.Decode(order->colorType, order->LayOut(*picture));
+    } else {
+        const JPEG::CroppingWriter writer(*order, *picture, width, height);
+        decoder.DecodeToWriter(order->colorType, writer);
     }
-
-    if (larger) {
-        const Rect area{0, 0, width, height};
-        if (kpixCopy(target, output, &area, &area, 0) < 0)
-            return CodecErrorType::BackEndFailed;
-    }
+    if (format.IsVideoRange())
+        ScaleToVideoRange(*picture, width, height);
     return CodecErrorType::None;
 }
 
@@ -159,32 +137,32 @@ CodecErrorType JPEGDecoder::DecompressPixels(const void* data, size_t size, int 
                                              PixelFormat format, KPixHand& output,
                                              PerFrameSettings settings) {
     if (!CodecFactory::IsDecompressorAvailable(CodecType::JPEG, CodecVendor::Software))
-        return CodecErrorType::Failed;
-
-    const auto inner = quoncore::allocator::MakeShared<JPEGDecompressor>();
-    PixelFormats formats;
-    inner->GetSupportedPixelFormats(formats);
-    if (std::ranges::find(formats, format) == formats.end())
-        return CodecErrorType::Failed;
+        return Fail(kTraceCategory, CodecErrorType::Failed,
+                    "no decompressor is registered any more");
 
     constexpr PixelFormat kAnyFormat{0, quonmediatypes::kUndescribedProperties};
-    if (inner->BeginDecompression(mWidth, mHeight, kAnyFormat, mParameters, mDecoderParameters) !=
-        CodecErrorType::None)
-        return CodecErrorType::Failed;
-    // Also when the JPEG library throws: its exception is the caller's.
+    const auto inner = quoncore::allocator::MakeShared<JPEGDecompressor>();
+    inner->BeginDecompression(mWidth, mHeight, kAnyFormat, mParameters, mDecoderParameters);
     const std::unique_ptr<JPEGDecompressor,
                           decltype([](JPEGDecompressor* begun) { begun->EndDecompression(); })>
         end(inner.get());
-    const CodecErrorType result =
-        inner->DecompressPixels(data, size, width, height, format, output, settings);
-    return result == CodecErrorType::None ? CodecErrorType::None : CodecErrorType::Failed;
+    try {
+        const CodecErrorType result =
+            inner->DecompressPixels(data, size, width, height, format, output, settings);
+        return result == CodecErrorType::None ? CodecErrorType::None : CodecErrorType::Failed;
+    } catch (const std::exception& exception) { // the JPEG library's tell the name of their code
+        return Fail(kTraceCategory, CodecErrorType::Exception, exception.what());
+    }
 }
 
-const quoncore::config::InitializerRegistrar gRegistrar("Wendrix::JPEGDecode", 4, [] {
-    CodecFactory::RegisterDecompressor(
-        CodecType::JPEG, [] { return quoncore::allocator::MakeShared<JPEGDecoder>(); },
-        CodecVendor::Software);
-});
+const quoncore::config::InitializerRegistrar gRegistrar(
+    "Wendrix::JPEGDecode", 4,
+    [] {
+        CodecFactory::RegisterDecompressor(
+            CodecType::JPEG, [] { return quoncore::allocator::MakeShared<JPEGDecoder>(); },
+            CodecVendor::Software);
+    },
+    JexThreading::DestroyThreadPool);
 
 } // namespace
 

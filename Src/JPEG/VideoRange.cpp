@@ -2,7 +2,7 @@
 
 #include <emmintrin.h>
 
-namespace Wendrix {
+namespace Wendrix::JPEG {
 
 namespace {
 
@@ -15,20 +15,16 @@ __m128i ScalePixels(__m128i pixels, __m128i scale, __m128i offset) {
 
 } // namespace
 
-void ScaleToVideoRange(uint8_t* pixels, size_t count, bool isGrey) {
+void ScaleToVideoRange(uint8_t* pixels, size_t count) {
     constexpr int16_t kChroma = 224, kLuma = 219, kKeep = 255, kBlack = 16;
     const __m128i scale =
         _mm_set_epi16(kKeep, kLuma, kChroma, kChroma, kKeep, kLuma, kChroma, kChroma);
     const __m128i offset = _mm_set_epi16(0, kBlack, kBlack, kBlack, 0, kBlack, kBlack, kBlack);
-    const __m128i chromaMask = _mm_set1_epi32(isGrey ? 0x0000FFFF : 0);
-    const __m128i neutral = _mm_and_si128(chromaMask, _mm_set1_epi8(char(128)));
     const __m128i zero = _mm_setzero_si128();
 
     const auto scaleFour = [&](__m128i four) {
-        const __m128i scaled =
-            _mm_packus_epi16(ScalePixels(_mm_unpacklo_epi8(four, zero), scale, offset),
-                             ScalePixels(_mm_unpackhi_epi8(four, zero), scale, offset));
-        return _mm_or_si128(_mm_andnot_si128(chromaMask, scaled), neutral);
+        return _mm_packus_epi16(ScalePixels(_mm_unpacklo_epi8(four, zero), scale, offset),
+                                ScalePixels(_mm_unpackhi_epi8(four, zero), scale, offset));
     };
     size_t i = 0;
     for (; i + 4 <= count; i += 4) {
@@ -44,4 +40,4 @@ void ScaleToVideoRange(uint8_t* pixels, size_t count, bool isGrey) {
     }
 }
 
-} // namespace Wendrix
+} // namespace Wendrix::JPEG

@@ -3,10 +3,10 @@
 #include <cstddef>
 #include <cstdint>
 
-namespace Wendrix {
+namespace Wendrix::JPEG {
 
 // From the full range that JPEG stores to video range, for 'vuyx' pixels: luma 0 to 255 becomes 16
-// to 235, chroma 16 to 240. The fourth byte stays. Grey pictures have no chroma: it becomes 128.
-void ScaleToVideoRange(uint8_t* pixels, size_t count, bool isGrey);
+// to 235, chroma 16 to 240. The fourth byte stays.
+void ScaleToVideoRange(uint8_t* pixels, size_t count);
 
-} // namespace Wendrix
+} // namespace Wendrix::JPEG

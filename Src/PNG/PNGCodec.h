@@ -6,9 +6,9 @@
 
 namespace Wendrix {
 
-class PNGCompressor : public RawCompressor {
+class PNGCompressor : public Framework::RawCompressor {
 public:
-    PNGCompressor() : RawCompressor(quonmediatypes::kPixelFormat_bgra) {}
+    PNGCompressor();
 };
 
 class PNGDecompressor : public DecompressorBase {
@@ -18,6 +18,7 @@ public:
                        const CodecParameters& parameters,
                        const quoncore::proplist::PropList& decoderParameters) override;
     CodecErrorType GetSupportedPixelFormats(PixelFormats& formats) override;
+    // Clips to image and pixel buffer, top left on top left, and converts into the buffer's format.
     CodecErrorType DecompressPixels(const void* data, size_t size, int width, int height,
                                     quonmediatypes::PixelFormat format, KPixHand& output,
                                     PerFrameSettings settings) override;

@@ -1,12 +1,13 @@
 #include "ProRes/ProResCompressor.h"
 
-#include "Framework/Trace.h"
+#include "Framework/Failure.h"
 #include "Wendrix/ProRes.h"
 
 #include <cstring>
 
 namespace Wendrix {
 
+using Framework::Fail;
 using quoncore::allocator::RecycledMemory;
 using quonmediatypes::PixelFormat;
 
@@ -17,7 +18,7 @@ constexpr char kTraceCategory[] = "ProResCompressor";
 // As the parameters lie in their byte vector, little-endian.
 struct Parameters {
     uint32_t fieldType;
-    uint16_t colourPrimaries;
+    uint16_t colorPrimaries;
     uint16_t transferCharacteristic;
     uint16_t matrixCoefficients;
 };
@@ -35,10 +36,9 @@ bool IsEncodable(uint32_t side) {
 } // namespace
 
 CodecParameters MakeProResCompressorParams(quonmediatypes::FieldType fieldType,
-                                           uint16_t colourPrimaries,
-                                           uint16_t transferCharacteristic,
+                                           uint16_t colorPrimaries, uint16_t transferCharacteristic,
                                            uint16_t matrixCoefficients) {
-    const Parameters parameters{uint32_t(fieldType), colourPrimaries, transferCharacteristic,
+    const Parameters parameters{uint32_t(fieldType), colorPrimaries, transferCharacteristic,
                                 matrixCoefficients};
     CodecParameters bytes(kParameterBytes);
     std::memcpy(bytes.data(), &parameters, kParameterBytes);
@@ -72,19 +72,20 @@ CodecErrorType ProResCompressor::BeginCompression(int width, int height, bool ha
     mFormat = format;
     mSettings = {uint32_t(mType), 0, hasAlpha};
     if (parameterBytes.size() < kParameterBytes)
-        return CodecErrorType::InvalidArgument;
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, "codec parameters of ",
+                    parameterBytes.size(), " bytes");
     Parameters parameters{};
     std::memcpy(&parameters, parameterBytes.data(), kParameterBytes);
     mSettings.interlaceMode = parameters.fieldType <= 2 ? parameters.fieldType : 0;
 
-    mRoad = FindProResSourceRoad(format);
+    mRoad = ProRes::FindSourceRoad(format);
     if (mRoad.engineLayout == 0)
         WENDRIX_TRACE(5, kTraceCategory,
                       "Unsupported Pro Res encoding pixel format: " << int32_t(format.code));
 
     mEngine.reset(ProResEncoder::Create(0, nullptr));
     if (!mEngine)
-        return CodecErrorType::Failed;
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no ProRes engine could be made");
 
     uint32_t targetSize = 0;
     ProResEncoder::GetFrameBufferSize(mSettings.codec, hasAlpha, mWidth, mHeight, &mFrameBufferSize,
@@ -97,7 +98,7 @@ CodecErrorType ProResCompressor::BeginCompression(int width, int height, bool ha
     const struct {
         const char (&name)[5];
         uint32_t value;
-    } properties[] = {{"fcol", parameters.colourPrimaries},
+    } properties[] = {{"fcol", parameters.colorPrimaries},
                       {"fxfr", parameters.transferCharacteristic},
                       {"fmat", parameters.matrixCoefficients}};
     for (const auto& property : properties)
@@ -109,13 +110,21 @@ CodecErrorType ProResCompressor::BeginCompression(int width, int height, bool ha
 CodecErrorType ProResCompressor::CompressPixels(const void* pixels, size_t, int rowBytes,
                                                 std::shared_ptr<RecycledMemory>& output,
                                                 size_t& outputSize) {
-    if (!pixels || mRoad.engineLayout == 0 || !mEngine || !IsEncodable(mWidth) ||
-        !IsEncodable(mHeight))
-        return CodecErrorType::Failed;
+    outputSize = 0;
+    if (!mEngine)
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no compression has begun");
+    if (mRoad.engineLayout == 0)
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no source layout for ", mFormat);
+    if (!IsEncodable(mWidth) || !IsEncodable(mHeight))
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no frame can have ", int32_t(mWidth),
+                    " x ", int32_t(mHeight), " pixels");
+    if (!pixels)
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no pixels");
     if (!output || !output->Data() || output->Size() < mFrameBufferSize) {
         output = RecycledMemory::Create(mFrameBufferSize);
         if (!output || !output->Data())
-            return CodecErrorType::Failed;
+            return Fail(kTraceCategory, CodecErrorType::Failed, "no memory for a frame of ",
+                        mFrameBufferSize, " bytes");
     }
 
     ProResSourceFrame source{static_cast<const uint8_t*>(pixels), rowBytes, mRoad.engineLayout,
@@ -124,7 +133,8 @@ CodecErrorType ProResCompressor::CompressPixels(const void* pixels, size_t, int 
         source.pixels = mBuffer.Fill(mRoad, mFormat, pixels, rowBytes, mWidth, mHeight);
         source.rowBytes = int32_t(mRoad.bytesPerPixel * mWidth);
         if (!source.pixels)
-            return CodecErrorType::Failed;
+            return Fail(kTraceCategory, CodecErrorType::Failed,
+                        "no memory or no conversion for the samples of ", mFormat);
     }
 
     int32_t written = 0;
@@ -134,8 +144,10 @@ CodecErrorType ProResCompressor::CompressPixels(const void* pixels, size_t, int 
     WENDRIX_TRACE(10, kTraceCategory,
                   "Encode return = " << result << ". Encode size = " << written);
     outputSize = size_t(written);
-    return result == ProResEncoder::kSuccess && written > 0 ? CodecErrorType::None
-                                                            : CodecErrorType::Failed;
+    if (result != ProResEncoder::kSuccess || written <= 0)
+        return Fail(kTraceCategory, CodecErrorType::Failed, "the ProRes engine answered ", result,
+                    " and wrote ", written, " bytes");
+    return CodecErrorType::None;
 }
 
 void ProResCompressor::EndCompression() {

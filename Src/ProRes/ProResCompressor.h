@@ -35,8 +35,8 @@ private:
     const CodecType mType;
     std::unique_ptr<ProResEncoderHandle, DestroyEngine> mEngine;
     quonmediatypes::PixelFormat mFormat;
-    ProResSourceRoad mRoad;
-    ProResSourceBuffer mBuffer;
+    ProRes::SourceRoad mRoad;
+    ProRes::SourceBuffer mBuffer;
     ProResFrameSettings mSettings{};
     uint32_t mWidth = 0;
     uint32_t mHeight = 0;

@@ -19,22 +19,35 @@ bool ProResHeaderInfo::AnalyzeFrame(const void* frame, int32_t size) {
     mFieldType = interlaceMode == 3 ? 0 : interlaceMode;
     mWidth = bytes[16] << 8 | bytes[17];
     mHeight = bytes[18] << 8 | bytes[19];
-    mColourPrimaries = bytes[22];
+    mColorPrimaries = bytes[22];
     mTransferCharacteristic = bytes[23];
     mMatrixCoefficients = bytes[24];
     return true;
 }
 
+bool ProResHeaderInfo::IsValid() const {
+    return mValid;
+}
+bool ProResHeaderInfo::Is422() const {
+    return mIs422;
+}
+bool ProResHeaderInfo::HasAlpha() const {
+    return mHasAlpha;
+}
+int ProResHeaderInfo::GetFieldType() const {
+    return mFieldType;
+}
+
 bool ProResHeaderInfo::HasColorInfo() const {
     const auto describes = [](uint8_t code) { return code == 1 || code >= 4; };
-    return describes(mColourPrimaries) || describes(mTransferCharacteristic) ||
+    return describes(mColorPrimaries) || describes(mTransferCharacteristic) ||
            describes(mMatrixCoefficients);
 }
 
 bool ProResHeaderInfo::IsRec601() const {
     if (!HasColorInfo())
         return mHeight <= 576;
-    return mColourPrimaries == 5 || mColourPrimaries == 6 || mTransferCharacteristic == 6 ||
+    return mColorPrimaries == 5 || mColorPrimaries == 6 || mTransferCharacteristic == 6 ||
            mMatrixCoefficients == 5 || mMatrixCoefficients == 6;
 }
 

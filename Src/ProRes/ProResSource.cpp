@@ -1,6 +1,7 @@
 #include "ProRes/ProResSource.h"
 
 #include "Framework/ParallelFor.h"
+#include "Framework/PixelFormats.h"
 
 #include <Plexar/Convert.h>
 #include <Plexar/Format.h>
@@ -12,7 +13,7 @@
 
 #include <emmintrin.h>
 
-namespace Wendrix {
+namespace Wendrix::ProRes {
 
 using namespace quonmediatypes;
 using quoncore::allocator::RecycledMemory;
@@ -33,11 +34,6 @@ constexpr uint32_t kR10k = EngineLayout("R10k");
 constexpr uint32_t kY416 = EngineLayout("y416");
 constexpr uint32_t kR4fl = EngineLayout("r4fl");
 constexpr uint32_t kB64a = EngineLayout("b64a");
-
-uint32_t BitsPerChannel(const PixelFormat& format) {
-    constexpr uint32_t kBits[8] = {8, 10, 16, 16, 24, 32, 0, 0};
-    return format.IsDescribed() ? kBits[uint32_t(format.Depth())] : 0;
-}
 
 // The same matrix, so that nothing but order and range changes.
 PixelFormat WithMatrixOf(const PixelFormat& format, PixelFormat bt601, PixelFormat bt709) {
@@ -81,7 +77,7 @@ Reorder* FindReorder(uint32_t engineLayout) {
     }
 }
 
-bool ConvertRows(const ProResSourceRoad& road, const PixelFormat& format, const uint8_t* from,
+bool ConvertRows(const SourceRoad& road, const PixelFormat& format, const uint8_t* from,
                  ptrdiff_t fromStep, uint8_t* to, uint32_t width, uint32_t height) {
     const ptrdiff_t toStep = ptrdiff_t(road.bytesPerPixel) * width;
     Reorder* const reorder = FindReorder(road.engineLayout);
@@ -102,8 +98,8 @@ bool ConvertRows(const ProResSourceRoad& road, const PixelFormat& format, const 
 
 } // namespace
 
-ProResSourceRoad FindProResSourceRoad(const PixelFormat& format) {
-    const uint32_t bits = BitsPerChannel(format);
+SourceRoad FindSourceRoad(const PixelFormat& format) {
+    const int bits = GetPixelFormatBitDepth(format);
     if (bits == 0 || format.IsPlanar())
         return {};
     if (format.Chroma() == ChromaSampling::Half422) {
@@ -127,9 +123,9 @@ ProResSourceRoad FindProResSourceRoad(const PixelFormat& format) {
     return {};
 }
 
-const uint8_t* ProResSourceBuffer::Fill(const ProResSourceRoad& road, const PixelFormat& format,
-                                        const void* pixels, int rowBytes, uint32_t width,
-                                        uint32_t height) {
+const uint8_t* SourceBuffer::Fill(const SourceRoad& road, const PixelFormat& format,
+                                  const void* pixels, int rowBytes, uint32_t width,
+                                  uint32_t height) {
     const size_t targetRowBytes = size_t(road.bytesPerPixel) * width;
     const size_t size = targetRowBytes * height;
     if (!mPixels || mPixels->Size() < size)
@@ -142,7 +138,7 @@ const uint8_t* ProResSourceBuffer::Fill(const ProResSourceRoad& road, const Pixe
     constexpr size_t kPieceBytes = 128 * 1024;
     const size_t pieceRows = std::max<size_t>(kPieceBytes / targetRowBytes, 1);
     std::atomic<bool> works = true;
-    ParallelFor((height + pieceRows - 1) / pieceRows, [&](size_t piece) {
+    Framework::ParallelFor((height + pieceRows - 1) / pieceRows, [&](size_t piece) {
         const size_t y = piece * pieceRows;
         const auto rows = uint32_t(std::min(pieceRows, height - y));
         if (!ConvertRows(road, format,
@@ -153,4 +149,4 @@ const uint8_t* ProResSourceBuffer::Fill(const ProResSourceRoad& road, const Pixe
     return works ? target : nullptr;
 }
 
-} // namespace Wendrix
+} // namespace Wendrix::ProRes

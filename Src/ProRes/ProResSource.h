@@ -7,11 +7,11 @@
 #include <cstdint>
 #include <memory>
 
-namespace Wendrix {
+namespace Wendrix::ProRes {
 
 // How a host format reaches the engine. The engine reads 4:2:2 and 10-bit RGB frames as they are;
 // every other one differs in order, byte order or range and goes through a buffer.
-struct ProResSourceRoad {
+struct SourceRoad {
     uint32_t engineLayout = 0;             // 0: the engine has no layout for the format
     quonmediatypes::PixelFormat convertTo; // the host format nearest to the engine's layout
     uint32_t bytesPerPixel = 0;            // of the buffer; 0: no buffer
@@ -19,17 +19,17 @@ struct ProResSourceRoad {
     bool IsDirect() const { return bytesPerPixel == 0; }
 };
 
-ProResSourceRoad FindProResSourceRoad(const quonmediatypes::PixelFormat& format);
+SourceRoad FindSourceRoad(const quonmediatypes::PixelFormat& format);
 
-class ProResSourceBuffer {
+class SourceBuffer {
 public:
     // Rows from the top, without padding, valid until the next call. Width and height are 1 to
     // 65535. Null without memory, or when the format can't be converted.
-    const uint8_t* Fill(const ProResSourceRoad& road, const quonmediatypes::PixelFormat& format,
+    const uint8_t* Fill(const SourceRoad& road, const quonmediatypes::PixelFormat& format,
                         const void* pixels, int rowBytes, uint32_t width, uint32_t height);
 
 private:
     std::shared_ptr<quoncore::allocator::RecycledMemory> mPixels; // kept from frame to frame
 };
 
-} // namespace Wendrix
+} // namespace Wendrix::ProRes

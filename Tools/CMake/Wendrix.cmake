@@ -57,13 +57,23 @@ function(wendrix_add_folders)
     endforeach()
 endfunction()
 
+# Brings in another of this project's libraries, also where the one that needs it is built alone.
+#   wendrix_need(Processor)
+function(wendrix_need folder)
+    cmake_path(GET folder FILENAME name)
+    if(NOT TARGET ${name})
+        add_subdirectory(${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../../${folder}
+            ${CMAKE_BINARY_DIR}/${folder} EXCLUDE_FROM_ALL)
+    endif()
+endfunction()
+
 # A library that knows nothing of codecs or host: Inc/ is public, Src/ private.
 #   wendrix_static_library(JexJPEG SOURCES ... [LINK ...])
 function(wendrix_static_library name)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK")
     add_library(${name} STATIC ${arg_SOURCES})
     target_include_directories(${name} PUBLIC Inc PRIVATE Src)
-    target_link_libraries(${name} PRIVATE Threads::Threads ${arg_LINK})
+    target_link_libraries(${name} PUBLIC ${arg_LINK} PRIVATE Threads::Threads)
 endfunction()
 
 # A library of the host application. Always shared: library and host must see one copy of its state.
@@ -79,20 +89,40 @@ function(wendrix_host_library name)
         PRIVATE Threads::Threads ${CMAKE_DL_LIBS} ${arg_PRIVATE_LINK})
     install(TARGETS ${name} EXPORT WendrixTargets)
     install(DIRECTORY Inc/ DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+    set_property(GLOBAL APPEND PROPERTY WENDRIX_INSTALLED_LIBRARIES ${name})
 endfunction()
 
-# One codec (or the framework): object files, because the linker would drop registrars that stand
-# in an archive. They go into the shared library and into WendrixInside, for tests of internals.
-#   wendrix_codec(Hap SOURCES ... [LINK ...])
+# A codec, the framework, or what some codecs share: every source of the folder. They stay object
+# files, because the linker would drop registrars that stand in an archive. They go into the shared
+# library, and with those of the folders that they use into <Name>Inside, for tests that reach hidden
+# names. <Name>Samples.cpp says how the codec's frames are made and isn't part of the library.
+#   wendrix_codec(Hap [USES Hardware ...] [LINK ...])
 function(wendrix_codec name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;LINK")
+    file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+    set(samples ${CMAKE_CURRENT_SOURCE_DIR}/${name}Samples.cpp)
+    list(REMOVE_ITEM sources ${samples})
+
     set(objects Wendrix${name}Objects)
-    add_library(${objects} OBJECT ${arg_SOURCES})
+    add_library(${objects} OBJECT ${sources})
     target_include_directories(${objects} PRIVATE ${Wendrix_SOURCE_DIR}/Src)
     target_link_libraries(${objects} PUBLIC WendrixHeaders ${arg_LINK})
     target_link_libraries(Wendrix PRIVATE ${objects})
-    target_sources(WendrixInside INTERFACE $<TARGET_OBJECTS:${objects}>)
-    target_link_libraries(WendrixInside INTERFACE ${arg_LINK})
+
+    set(used Framework ${arg_USES})
+    list(REMOVE_ITEM used ${name})
+    list(TRANSFORM used APPEND Inside)
+    add_library(${name}Inside INTERFACE)
+    target_sources(${name}Inside INTERFACE $<TARGET_OBJECTS:${objects}>)
+    target_include_directories(${name}Inside INTERFACE ${Wendrix_SOURCE_DIR}/Src)
+    target_link_libraries(${name}Inside INTERFACE WendrixHeaders ${used} ${arg_LINK})
+
+    if(EXISTS ${samples})
+        add_library(${name}Samples OBJECT EXCLUDE_FROM_ALL ${samples})
+        target_link_libraries(${name}Samples PUBLIC Samples)
+        target_sources(AllSamples INTERFACE $<TARGET_OBJECTS:${name}Samples>)
+    endif()
+    wendrix_add_folders()
 endfunction()
 
 # The programs of a Tests, Benchmarks or Fuzz folder come from its file names, so that a new file
@@ -107,7 +137,7 @@ function(wendrix_programs ending result support_result)
 endfunction()
 
 # Every *Test.cpp is a GoogleTest program; *ThreadsTest.cpp also runs under ThreadSanitizer.
-# LINK Wendrix tests the shared library as a host sees it, WendrixInside reaches its internals.
+# LINK Wendrix tests the shared library as a host sees it, <Name>Inside reaches a codec's internals.
 #   wendrix_tests(LINK JexJPEG ...)
 function(wendrix_tests)
     if(NOT WENDRIX_TESTS)
@@ -115,22 +145,32 @@ function(wendrix_tests)
     endif()
     cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "LINK")
     wendrix_programs(Test programs support)
+    set(include_folders ${CMAKE_CURRENT_SOURCE_DIR} ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc)
+    set(libraries ${arg_LINK} GTest::gmock GTest::gtest GTest::gtest_main Threads::Threads)
+    if(support) # compiled once, for all programs of the folder
+        string(MAKE_C_IDENTIFIER ${CMAKE_CURRENT_SOURCE_DIR} support_library)
+        add_library(${support_library} STATIC ${support})
+        set_target_properties(${support_library} PROPERTIES OUTPUT_NAME TestSupport
+            ARCHIVE_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR})
+        target_include_directories(${support_library} PRIVATE ${include_folders})
+        target_link_libraries(${support_library} PUBLIC ${libraries})
+        list(PREPEND libraries ${support_library})
+    endif()
     foreach(program IN LISTS programs)
         cmake_path(GET program STEM name)
-        add_executable(${name} ${program} ${support})
-        set(properties TIMEOUT 600)
+        add_executable(${name} ${program})
+        set(label ${PROJECT_NAME}) # the library, as ctest -L selects it
         if(name MATCHES "ThreadsTest$")
-            list(APPEND properties LABELS threads)
+            string(APPEND label -threads)
             add_dependencies(ThreadsTests ${name})
         endif()
-        target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR}
-            ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc)
-        target_link_libraries(${name} PRIVATE ${arg_LINK}
-            GTest::gmock GTest::gtest GTest::gtest_main Threads::Threads)
+        target_include_directories(${name} PRIVATE ${include_folders})
+        target_link_libraries(${name} PRIVATE ${libraries})
         # A program that only relies on a library's registrars calls none of its functions.
         target_link_options(${name} PRIVATE LINKER:--no-as-needed)
         gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-            TEST_PREFIX ${name}/ PROPERTIES ${properties})
+            NO_PRETTY_VALUES
+            TEST_PREFIX ${name}/ PROPERTIES TIMEOUT 600 LABELS ${label})
     endforeach()
 endfunction()
 

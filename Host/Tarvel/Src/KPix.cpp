@@ -51,9 +51,9 @@ struct Span {
     }
 };
 
-int32_t CreateKPix(KPixHand* out, int32_t, KrPixelFormat format, int32_t width, int32_t height,
-                   bool interlaced, int32_t fieldType, int32_t pixelAspectNumerator,
-                   int32_t pixelAspectDenominator) {
+int32_t CreateForSuite(KPixHand* out, int32_t, KrPixelFormat format, int32_t width, int32_t height,
+                       bool interlaced, int32_t fieldType, int32_t pixelAspectNumerator,
+                       int32_t pixelAspectDenominator) {
     if (!out)
         return Tarvel::kResult_Failed;
     *out = nullptr;
@@ -121,6 +121,14 @@ void DisposeKPixFromVideoFrame(KPixHand pixels) {
         delete *pixels;
 }
 
+KPixOwner CreateKPix(const PixelFormat& format, int32_t width, int32_t height,
+                     const PixelAspectRatio& ratio) {
+    VideoFrameRef frame;
+    CreateVideoFrame(frame, format, width, height, ratio, Pelmora::ColorSpaces::OR709, false,
+                     false);
+    return KPixOwner(NewKPixFromVideoFrame(frame));
+}
+
 VideoFrameRef GetVideoFrameFromKPix(KPixHand pixels) {
     const VideoFrameRef* frame = GetFrame(pixels);
     return frame ? *frame : VideoFrameRef();
@@ -142,7 +150,7 @@ bool GetUnderlyingVideoFrameReadOnly(KPixHand pixels) {
 }
 
 const KrSDKKPixCreatorSuite& GetKPixCreatorSuite() {
-    static constexpr KrSDKKPixCreatorSuite kSuite{CreateKPix};
+    static constexpr KrSDKKPixCreatorSuite kSuite{CreateForSuite};
     return kSuite;
 }
 

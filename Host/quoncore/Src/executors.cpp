@@ -148,6 +148,10 @@ struct SharedExecutors {
 
 AsyncExecutor::~AsyncExecutor() = default;
 
+bool CallAsyncImpl(const AsyncExecutorPtr& executor, OneTimeFunction task, uint32_t) {
+    return executor && executor->CallAsync(std::move(task));
+}
+
 std::shared_ptr<AsyncThreadedSubExecutor> CreateSubExecutor(AsyncExecutorPtr parent,
                                                             uint32_t concurrency) {
     return std::make_shared<Executor<AsyncThreadedSubExecutor>>(

@@ -12,6 +12,7 @@ class Exception : public std::exception {
 public:
     explicit Exception(int32_t code) : mCode(code) {}
     int32_t GetCode() const { return mCode; }
+    const char* what() const noexcept override; // the code's name
 
 private:
     int32_t mCode; // a JexJPEGError

@@ -15,7 +15,8 @@
 struct JexJPEGDecoder;
 
 // Initialisation is process-wide. The library keeps the hooks of the first call until it is
-// terminated; blocks that it holds may still go back through them after that.
+// terminated; blocks that it holds may still go back through them after that. Hosts may terminate
+// it around every frame, so its threads stay: JexThreading::DestroyThreadPool ends them.
 int32_t JexJPEGInitialize(const JexJPEGAllocatorHooks* hooks);
 void JexJPEGTerminate();
 
@@ -33,8 +34,10 @@ namespace JexThreading {
 // The pool has a thread for each processor that the process may use, or as many as the cap. Only
 // the first call with a cap other than 0 counts, and only for a pool made afterwards.
 void SetMaxThreads(uint32_t cap);
-// Returns when every thread has ended; not to be called from a task. The next decoder that needs
-// the pool makes a new one.
+// For the end of a host's session: ends every thread that the library has started, idle ones at
+// once and the others after what is queued, and returns when they have ended. Decoders that are at
+// work go on without them; the next one that needs the pool makes a new one. Not to be called from
+// a task.
 void DestroyThreadPool();
 
 } // namespace JexThreading
@@ -48,6 +51,8 @@ void DestroyThreadPool();
 // Full size, no tables reader.
 int32_t JexJPEGDecoderOptionsInit(JexJPEGDecoderOptions* options);
 
+// The scale mode is 0, or for divisors (1, 1) one of the reduced sizes: 2 half, 3 a quarter, 5
+// three quarters. Where the divisors ask for a resampled size it is ignored.
 int32_t JexJPEGDecoderCreate(const JexJPEGReader* source, const JexJPEGDecoderOptions* options,
                              uint8_t tolerant, const JexJPEGWarningHandler* warningHandler,
                              JexJPEGDecoder** decoder, uint32_t scaleMode);
@@ -80,6 +85,8 @@ int32_t JexJPEGDecoderSetColorType(JexJPEGDecoder* decoder, uint32_t colorType);
 int32_t JexJPEGDecoderSetUpsampling(JexJPEGDecoder* decoder, uint32_t mode);
 // A larger image is refused with eJexJPEGErrorImageTooLarge before memory is allocated for it.
 int32_t JexJPEGDecoderSetMaxDimensions(JexJPEGDecoder* decoder, uint32_t width, uint32_t height);
+// Whether the reduced transforms serve the image's sampling and colour type. The answer is 0 even
+// for a header that can't be read, which has no such path.
 int32_t JexJPEGDecoderHasFastPath(JexJPEGDecoder* decoder, uint8_t* hasFastPath);
 int32_t JexJPEGDecoderHasMoreRows(JexJPEGDecoder* decoder, uint8_t* hasMoreRows);
 int32_t JexJPEGDecoderGetStripeInfo(JexJPEGDecoder* decoder, JexJPEGStripe* stripe);
@@ -106,5 +113,6 @@ int32_t JexJPEGDecoderDecodeScaled(JexJPEGDecoder* decoder, uint32_t colorType,
                                    uint16_t second);
 int32_t JexJPEGDecoderDecodeToWriter(JexJPEGDecoder* decoder, uint32_t colorType,
                                      const JexJPEGTiledContentWriter* writer);
-// The layout addresses the first row of the stripe that JexJPEGDecoderGetStripeInfo reports.
+// The layout addresses the first row of the stripe that JexJPEGDecoderGetStripeInfo reports. After
+// the last row it does nothing and answers 0; a decoder of a resampled size answers -108.
 int32_t JexJPEGDecoderDecodeNextStripe(JexJPEGDecoder* decoder, const JexJPEGPlaneLayout* layout);

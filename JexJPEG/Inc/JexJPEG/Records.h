@@ -12,7 +12,6 @@ enum JexJPEGError : int32_t {
     eJexJPEGErrorQuantTableNumber = -2, // number above 3, or a scan uses an undefined table
     eJexJPEGErrorHuffmanTable = -3,
     eJexJPEGErrorStartOfScan = -4,
-    eJexJPEGErrorEntropyData = -5,
     eJexJPEGErrorStartOfFrame = -6,
     eJexJPEGErrorNoScanData = -7, // also: a second start of image
     eJexJPEGErrorQuantPrecision = -8,
@@ -50,6 +49,7 @@ enum JexJPEGColorType : uint32_t {
     eJexJPEGColorThreeComponents = 5, // without colour conversion
     eJexJPEGColorARGB = 6,            // 255 in plane 0, then red, green, blue
     eJexJPEGColorNative = 7,          // every component as coded
+    eJexJPEGColorYCbCr = 8,           // luma, then Cb and Cr, in full range, whatever is coded
 };
 
 namespace JexThreading {
@@ -137,7 +137,8 @@ struct JexJPEGStripe {
 
 // The caller says for each stripe where its samples go. The layout comes as the last stripe left
 // it; when there is no tileDone, its pointers have moved on to the rows below. A false answer ends
-// decoding with -350.
+// decoding with -350. Finish comes last, also after a failure, unless an image in several scans was
+// refused at its start; at a resampled size it only comes after the last row.
 struct JexJPEGTiledContentWriter {
     void* context;
     bool (*start)(void* context, uint32_t rows, uint32_t width, uint8_t dcOnly);
@@ -196,10 +197,10 @@ struct JexJPEGImageInfo {
 };
 
 struct JexJPEGTables {
-    uint16_t quantisation[4][64]; // in zigzag order
+    uint16_t quantization[4][64]; // in zigzag order
     uint8_t horizontalSampling[4];
     uint8_t verticalSampling[4];
-    uint8_t quantisationSelector[4];
+    uint8_t quantizationSelector[4];
     uint8_t componentCount;
 
     // Of the last scan, by scan component. "sharing" names the first component with the same table.

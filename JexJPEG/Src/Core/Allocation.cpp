@@ -49,9 +49,8 @@ void SetAllocatorHooks(const JexJPEGAllocatorHooks& hooks) {
 
 void* AllocateMemory(uint64_t size, uint32_t kind) {
     const JexJPEGAllocatorHooks& hooks = *currentHooks.load(std::memory_order_acquire);
-    if (void* block = hooks.allocate(hooks.context, size, kind)) {
+    if (void* block = hooks.allocate(hooks.context, size, kind))
         return block;
-    }
     ThrowInsufficientMemory();
 }
 
@@ -85,7 +84,7 @@ void JPEGAllocator::operator delete(void* object) noexcept {
 
 // Hooks only promise the alignment of malloc. The address to free stands right before the object.
 void* JPEGAllocator::operator new(size_t size, std::align_val_t alignment) {
-    const size_t align = static_cast<size_t>(alignment);
+    const size_t align = size_t(alignment);
     void* block = AllocateMemory(size + align + sizeof(void*), kObjectMemory);
     void* object = AlignUp(static_cast<void**>(block) + 1, align);
     static_cast<void**>(object)[-1] = block;
@@ -93,15 +92,13 @@ void* JPEGAllocator::operator new(size_t size, std::align_val_t alignment) {
 }
 
 void JPEGAllocator::operator delete(void* object, std::align_val_t) noexcept {
-    if (object) {
+    if (object)
         FreeMemoryOfKind(static_cast<void**>(object)[-1], kObjectMemory);
-    }
 }
 
 AlignedBlock AllocateAligned(uint64_t count, uint64_t elementSize) {
-    if (count > (UINT64_MAX - kVectorAlignment) / elementSize) {
+    if (count > (UINT64_MAX - kVectorAlignment) / elementSize)
         ThrowInsufficientMemory();
-    }
     const uint64_t size = count * elementSize;
     AlignedBlock result;
     result.block.reset(AllocateMemory(size + kVectorAlignment, kDataMemory));

@@ -2,24 +2,62 @@
 
 namespace JexJPEG::Impl {
 
+const char* ErrorName(int32_t code) noexcept {
+#define NAME(code)                                                                                 \
+    case code:                                                                                     \
+        return #code
+    switch (code) {
+        NAME(eJexJPEGErrorQuantTable);
+        NAME(eJexJPEGErrorQuantTableNumber);
+        NAME(eJexJPEGErrorHuffmanTable);
+        NAME(eJexJPEGErrorStartOfScan);
+        NAME(eJexJPEGErrorStartOfFrame);
+        NAME(eJexJPEGErrorNoScanData);
+        NAME(eJexJPEGErrorQuantPrecision);
+        NAME(eJexJPEGErrorComponentCount);
+        NAME(eJexJPEGErrorEmptyImage);
+        NAME(eJexJPEGErrorInvalidArgument);
+        NAME(eJexJPEGErrorInsufficientMemory);
+        NAME(eJexJPEGErrorImageEnded);
+        NAME(eJexJPEGErrorWriteFailed);
+        NAME(eJexJPEGErrorReadFailed);
+        NAME(eJexJPEGErrorSkipFailed);
+        NAME(eJexJPEGErrorForeignException);
+        NAME(eJexJPEGErrorScanBeforeFrame);
+        NAME(eJexJPEGErrorScanBeforeQuantTable);
+        NAME(eJexJPEGErrorScanBeforeHuffmanTable);
+        NAME(eJexJPEGErrorSamplingFactor);
+        NAME(eJexJPEGErrorHuffmanSymbol);
+        NAME(eJexJPEGErrorDataEndsEarly);
+        NAME(eJexJPEGErrorContentWriter);
+        NAME(eJexJPEGErrorInvalidTaskScheduler);
+        NAME(eJexJPEGErrorNotImplemented);
+        NAME(eJexJPEGErrorTooManyScans);
+        NAME(eJexJPEGErrorImageTooLarge);
+        NAME(eJexJPEGErrorNoReducedPath);
+    }
+#undef NAME
+    return "error";
+}
+
 void ThrowError(int32_t code) {
     throw Exception(code);
 }
 
 void ThrowInvalidArgument() {
-    throw Exception(eJexJPEGErrorInvalidArgument, "eJexJPEGErrorInvalidArgument");
+    ThrowError(eJexJPEGErrorInvalidArgument);
 }
 
 void ThrowInsufficientMemory() {
-    throw Exception(eJexJPEGErrorInsufficientMemory, "eJexJPEGErrorInsufficientMemory");
+    ThrowError(eJexJPEGErrorInsufficientMemory);
 }
 
 void ThrowReadFailed() {
-    throw Exception(eJexJPEGErrorReadFailed, "eJexJPEGErrorReadFailed");
+    ThrowError(eJexJPEGErrorReadFailed);
 }
 
 void ThrowSkipFailed() {
-    throw Exception(eJexJPEGErrorSkipFailed, "eJexJPEGErrorSkipFailed");
+    ThrowError(eJexJPEGErrorSkipFailed);
 }
 
 } // namespace JexJPEG::Impl

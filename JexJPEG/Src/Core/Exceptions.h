@@ -7,19 +7,19 @@
 
 namespace JexJPEG::Impl {
 
+// As JexJPEGError spells it; "error" for any other value.
+const char* ErrorName(int32_t code) noexcept;
+
 // What the library throws inside. The functions of the interface turn it into its code.
 class Exception : public std::exception {
 public:
-    // The text must outlive the exception.
-    explicit Exception(int32_t code, const char* message = "error") noexcept
-        : mCode(code), mMessage(message) {}
+    explicit Exception(int32_t code) noexcept : mCode(code) {}
 
     int32_t Code() const noexcept { return mCode; }
-    const char* what() const noexcept override { return mMessage; }
+    const char* what() const noexcept override { return ErrorName(mCode); }
 
 private:
     int32_t mCode;
-    const char* mMessage;
 };
 
 [[noreturn]] void ThrowError(int32_t code);

@@ -26,7 +26,7 @@ constexpr uint32_t kDecodedRows = 2;
 
 } // namespace
 
-void SerialisedHandler::OnBlockDecoded(const int16_t* block, uint8_t component) {
+void SerializedHandler::OnBlockDecoded(const int16_t* block, uint8_t component) {
     const std::lock_guard lock(mCalls);
     mHandler->OnBlockDecoded(block, component);
 }
@@ -57,9 +57,8 @@ struct BandDecoding::Band final : WorkItem {
         for (uint32_t row = 0; row < rowCount; ++row) {
             for (uint32_t first = 0; first < mcusPerRow; first += mcusPerChunk) {
                 const uint32_t mcuCount = std::min(mcusPerChunk, mcusPerRow - first);
-                if (owner.mSplitter) {
+                if (owner.mSplitter)
                     owner.DecodeBlocks(state, blocks, mcuCount);
-                }
                 const uint32_t place = owner.mSplitter ? 0 : row * mcusPerRow;
                 owner.OutputBlocks(blocks, place, mcuCount, firstRow + row, first);
             }
@@ -84,11 +83,10 @@ BandDecoding::BandDecoding(const ParsedStream& stream, JPEGStreamReader& reader,
       mThreadCount(std::clamp(options.threadCount, 1u, stream.frame.McuRows())) {
     const uint32_t interval = stream.restartInterval;
     if (options.parallelRestartIntervals && interval != 0 &&
-        stream.frame.McusPerRow() % interval == 0) {
+        stream.frame.McusPerRow() % interval == 0)
         mSplitter.emplace(reader, recovery);
-    } else {
+    else
         StartScan(mContext, reader, mState);
-    }
 }
 
 BandDecoding::~BandDecoding() = default;
@@ -105,9 +103,8 @@ void BandDecoding::DecodeStripe(uint32_t rowCount) {
             ReadBand(band);
         } catch (const Exception&) {
             // What lies above comes first: it may have failed as well, or is a whole stripe.
-            if (row == 0) {
+            if (row == 0)
                 FinishStripe();
-            }
             mScheduler.Wait();
             throw;
         }
@@ -118,11 +115,10 @@ void BandDecoding::DecodeStripe(uint32_t rowCount) {
             mUnfinished = {samples, rowCount};
         }
         mNextRow += band.rowCount;
-        if (CanReadAhead()) {
+        if (CanReadAhead())
             mScheduler.Schedule(band, mSplitter ? "JpegDecHuff" : "JpegDecIDCT");
-        } else { // the calling thread would only wait
+        else // the calling thread would only wait
             mScheduler.RunHere(band);
-        }
     }
 }
 
@@ -164,9 +160,8 @@ BandDecoding::Band& BandDecoding::TakeBand(uint32_t mcuCount) {
         mScheduler.Wait();
         band = mBands.front().get();
     }
-    if (band->blocks.mcuCount < mcuCount) {
+    if (band->blocks.mcuCount < mcuCount)
         band->blocks = Blocks(mContext.frame, mcuCount);
-    }
     return *band;
 }
 
@@ -190,9 +185,8 @@ void BandDecoding::ReadBand(Band& band) {
         return;
     }
     if (const int32_t code =
-            mSplitter->CopyRestartIntervals(band.data, mcuCount / mContext.restartInterval)) {
+            mSplitter->CopyRestartIntervals(band.data, mcuCount / mContext.restartInterval))
         ThrowError(code);
-    }
     StartBand(band.data, mcuCount, band.state);
 }
 
@@ -204,9 +198,8 @@ void BandDecoding::DecodeBlocks(EntropyState& state, const Blocks& blocks,
         const uint32_t c = scan.components[j].component;
         runs[j] = {blocks.coefficients[c].data(), blocks.endPositions[c].data()};
     }
-    if (!DecodeMCUs({runs, scan.componentCount}, mcuCount, mContext, state)) {
-        ThrowError(state.error ? state.error : int32_t{eJexJPEGErrorEntropyData});
-    }
+    if (!DecodeMCUs({runs, scan.componentCount}, mcuCount, mContext, state))
+        ThrowError(state.error);
 }
 
 void BandDecoding::OutputBlocks(const Blocks& blocks, uint32_t place, uint32_t mcuCount,

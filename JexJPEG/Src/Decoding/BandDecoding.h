@@ -16,9 +16,9 @@
 namespace JexJPEG::Impl {
 
 // Bands that decode side by side would call the caller's handler at the same time.
-class SerialisedHandler final : public DecodeContentHandler {
+class SerializedHandler final : public DecodeContentHandler {
 public:
-    explicit SerialisedHandler(DecodeContentHandler* handler) : mHandler(handler) {}
+    explicit SerializedHandler(DecodeContentHandler* handler) : mHandler(handler) {}
 
     DecodeContentHandler* IfAny() { return mHandler ? this : nullptr; }
     void OnBlockDecoded(const int16_t* block, uint8_t component) override;
@@ -67,7 +67,7 @@ private:
 
     StripeDelivery& mDelivery;
     DecodeTaskScheduler& mScheduler;
-    SerialisedHandler mHandler;
+    SerializedHandler mHandler;
     ScanContext mContext;
     uint32_t mThreadCount;
     EntropyState mState;                      // without restart intervals to cut at,

@@ -31,17 +31,14 @@ int32_t CountCoefficients(const int16_t* block) {
     uint64_t halves[16]; // of rows: columns 0 to 3, then 4 to 7
     std::memcpy(halves, block, sizeof(halves));
     uint64_t outsideCorner4 = halves[1] | halves[3] | halves[5] | halves[7];
-    for (int half = 8; half < 16; ++half) {
+    for (int half = 8; half < 16; ++half)
         outsideCorner4 |= halves[half];
-    }
-    if (outsideCorner4 != 0) {
+    if (outsideCorner4 != 0)
         return kBlockValues;
-    }
     const bool inCorner2 =
         (halves[4] | halves[6]) == 0 && (block[2] | block[3] | block[10] | block[11]) == 0;
-    if (!inCorner2) {
+    if (!inCorner2)
         return 10; // zigzag positions inside the 4 x 4 corner
-    }
     return (block[1] | block[8] | block[9]) != 0 ? 3 : 1;
 }
 
@@ -53,9 +50,8 @@ public:
     void InverseTransform() {
         for (uint32_t c = 0; c < mFrame.componentCount; ++c) {
             InverseTransformComponent(c);
-            if (IsFiltered(c)) {
-                FindNeighbours(c);
-            }
+            if (IsFiltered(c))
+                FindNeighbors(c);
         }
     }
 
@@ -65,9 +61,9 @@ public:
         const uint32_t firstRow = mOutput.Scaled(mChunk.firstRow);
         RowConversion conversion;
         conversion.firstColumn = mOutput.Scaled(firstColumn);
-        conversion.count = static_cast<int32_t>(
-            std::min(mStrip.mcuCount * mFrame.maxHorizontal * mOutput.blockSize,
-                     mOutput.Width() - std::min(mOutput.Width(), conversion.firstColumn)));
+        conversion.count =
+            int32_t(std::min(mStrip.mcuCount * mFrame.maxHorizontal * mOutput.blockSize,
+                             mOutput.Width() - std::min(mOutput.Width(), conversion.firstColumn)));
         conversion.rows = 1;
         conversion.planes = &mOutput.planes;
         conversion.componentCount = mFrame.componentCount;
@@ -78,9 +74,8 @@ public:
             std::min<uint32_t>(mFrame.maxVertical * mOutput.blockSize,
                                mOutput.Height() - std::min(mOutput.Height(), firstRow));
         for (uint32_t row = 0; row < rows && conversion.count > 0; ++row) {
-            for (uint32_t c = 0; c < mFrame.componentCount; ++c) {
+            for (uint32_t c = 0; c < mFrame.componentCount; ++c)
                 conversion.components[c] = UpsampledRow(c, row, conversion.count);
-            }
             conversion.firstRow = mOutput.Scaled(mChunk.rowInPlanes) + row;
             mOutput.convert(conversion);
         }
@@ -108,16 +103,10 @@ private:
         const ptrdiff_t inChunk = ptrdiff_t{mStrip.firstMcu} * BlocksPerMcu(c) + index;
         const int16_t* block = mChunk.coefficients[c] + inChunk * kBlockValues;
         const DequantTable& table = mOutput.quantTables[c].dequant;
-        if (mOutput.blockSize == 1) {
-            *out = DCOnlySample(block[0], table);
-            return;
-        }
-        // The transforms take the row length at full size. Two factors of 0 ask for 6 x 6 samples.
-        const uint16_t reduction = mOutput.blockSize == 6 ? 0 : 8 / mOutput.blockSize;
         const int32_t count =
             mChunk.endPositions[c] ? mChunk.endPositions[c][inChunk] : CountCoefficients(block);
-        mOutput.transform(out, block, static_cast<int32_t>(rowLength * 8 / mOutput.blockSize),
-                          table, count, reduction, reduction);
+        Impl::TransformBlock(*mOutput.transforms, mOutput.blockSize, out, block, rowLength, table,
+                             count);
     }
 
     void InverseTransformComponent(uint32_t c) {
@@ -130,14 +119,13 @@ private:
             for (uint32_t row = 0; row < vertical; ++row) {
                 int16_t* out =
                     mStrip.samples[c] + row * blockSize * rowLength + mcu * horizontal * blockSize;
-                for (uint32_t column = 0; column < horizontal; ++column) {
+                for (uint32_t column = 0; column < horizontal; ++column)
                     TransformBlock(c, index++, out + column * blockSize, rowLength);
-                }
             }
         }
     }
 
-    void FindNeighbours(uint32_t c) {
+    void FindNeighbors(uint32_t c) {
         const uint32_t horizontal = Component(c).horizontal;
         const uint32_t vertical = Component(c).vertical;
         const bool hasLeft = mStrip.firstMcu > 0;
@@ -153,21 +141,20 @@ private:
     }
 
     // One column of a neighbouring block; without one, the strip's own column at that side.
-    void FindBorder(uint32_t c, bool hasNeighbour, ptrdiff_t neighbour, uint32_t column,
+    void FindBorder(uint32_t c, bool hasNeighbor, ptrdiff_t neighbor, uint32_t column,
                     uint32_t ownColumn, uint32_t blockRow, int16_t* border) const {
         const uint32_t blockSize = mOutput.blockSize;
         int16_t block[kBlockValues];
         const int16_t* samples = block + column;
         uint32_t rowLength = blockSize;
-        if (hasNeighbour) {
-            TransformBlock(c, neighbour, block, rowLength);
+        if (hasNeighbor) {
+            TransformBlock(c, neighbor, block, rowLength);
         } else {
             rowLength = RowLength(c);
             samples = mStrip.samples[c] + blockRow * blockSize * rowLength + ownColumn;
         }
-        for (uint32_t row = 0; row < blockSize; ++row) {
+        for (uint32_t row = 0; row < blockSize; ++row)
             border[blockRow * blockSize + row] = samples[row * rowLength];
-        }
     }
 
     // A component's row at the luma's width, good until the component's next one is asked for.
@@ -176,9 +163,8 @@ private:
         const uint32_t ownRow = row / verticalRatio;
         const int16_t* samples = mStrip.samples[c] + ownRow * RowLength(c);
         const uint32_t ratio = HorizontalRatio(c);
-        if (ratio == 1) {
+        if (ratio == 1)
             return samples;
-        }
         if (row % verticalRatio == 0) {
             const uint32_t count = (width + ratio - 1) / ratio;
             if (IsFiltered(c)) {
@@ -231,9 +217,8 @@ uint32_t ImageOutput::Height() const {
 
 void OutputChunk(const ChunkRecord& chunk, const ImageOutput& output) {
     if (output.delivery != Delivery::Samples) {
-        if (output.delivery == Delivery::Coefficients) {
+        if (output.delivery == Delivery::Coefficients)
             CopyCoefficients(chunk, output);
-        }
         return;
     }
     Strip strip;

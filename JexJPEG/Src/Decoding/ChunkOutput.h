@@ -22,7 +22,7 @@ enum class Delivery : uint8_t {
 struct ImageOutput {
     const FrameHeader* frame = nullptr;
     const QuantTableRecord* quantTables = nullptr; // by component
-    IDCTEntry transform = nullptr;
+    const InverseDCTTable* transforms = nullptr;
     uint8_t blockSize = 8; // samples in a row of a transformed block: 8, 6, 4, 2; 1 is the DC value
     UpsamplingMode upsampling = UpsamplingMode::Repeat;
 

@@ -9,23 +9,20 @@ namespace JexJPEG::Impl {
 namespace {
 
 void ThrowIfRefused(bool accepted) {
-    if (!accepted) {
+    if (!accepted)
         ThrowError(eJexJPEGErrorContentWriter);
-    }
 }
 
 } // namespace
 
 void ContentWriter::Start(uint32_t rows, uint32_t width, bool dcOnly) const {
-    if (mRecord.start) {
+    if (mRecord.start)
         ThrowIfRefused(mRecord.start(mRecord.context, rows, width, dcOnly));
-    }
 }
 
 void ContentWriter::Tile(const JexJPEGStripe& stripe, JexJPEGPlaneLayout& layout) const {
-    if (mRecord.tile) {
+    if (mRecord.tile)
         ThrowIfRefused(mRecord.tile(mRecord.context, stripe, &layout));
-    }
 }
 
 void ContentWriter::TileDone(const JexJPEGStripe& stripe, JexJPEGPlaneLayout& layout) const {
@@ -42,9 +39,8 @@ void ContentWriter::TileDone(const JexJPEGStripe& stripe, JexJPEGPlaneLayout& la
 
 void ContentWriter::Finish() const noexcept {
     try {
-        if (mRecord.finish) {
+        if (mRecord.finish)
             mRecord.finish(mRecord.context);
-        }
     } catch (...) { // nothing is left that it could end
     }
 }

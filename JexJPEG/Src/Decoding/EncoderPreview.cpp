@@ -25,7 +25,7 @@ void JPEGDecoder::ConfigureFromEncoder(const FrameHeader& frame, uint32_t colorT
     for (uint32_t c = 0; c < frame.componentCount; ++c) {
         uint16_t values[64];
         std::transform(quantTables[c], quantTables[c] + 64, values, [=](uint32_t value) {
-            return static_cast<uint16_t>(sixteenBitTables ? value : value & 0xFF);
+            return uint16_t(sixteenBitTables ? value : value & 0xFF);
         });
         mStream.componentTables[c] = BuildQuantTableRecord(values);
     }
@@ -48,12 +48,10 @@ void JPEGDecoder::SetRegionOptions(ColorTransform transform) {
 void JPEGDecoder::OutputRegion(const ChunkRecord& region) const {
     ConverterRequest request = mDelivery.request;
     request.transform = mRegionTransform;
-    request.columnStep = mDelivery.output.planes.columnStep;
     ImageOutput output = mDelivery.output;
     output.convert = ChooseRowConverter(request);
-    if (!output.convert) {
+    if (!output.convert)
         ThrowInvalidArgument();
-    }
     OutputChunk(region, output);
 }
 

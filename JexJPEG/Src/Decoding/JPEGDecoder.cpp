@@ -14,9 +14,8 @@ namespace {
 
 // Samples in a row of a transformed block.
 uint8_t BlockSize(const JexJPEGDecoderOptions& options, CreationMode mode) {
-    if (HasDivisors(options, 8)) {
+    if (HasDivisors(options, 8))
         return 1;
-    }
     switch (mode) {
     case CreationMode::Half:
         return 4;
@@ -30,9 +29,8 @@ uint8_t BlockSize(const JexJPEGDecoderOptions& options, CreationMode mode) {
 }
 
 std::unique_ptr<JPEGStreamReader> MakeReader(const JexJPEGReader& source, bool buffered) {
-    if (buffered) {
+    if (buffered)
         return std::make_unique<JPEGStreamReaderCache>(source);
-    }
     return std::make_unique<JPEGStreamReader>(source);
 }
 
@@ -54,16 +52,14 @@ JPEGDecoder::JPEGDecoder(const JexJPEGReader& source, const JexJPEGDecoderOption
                          CreationMode mode)
     : mSource(source), mCreationOptions(options), mMode(mode), mRecovery(strict, warningHandler),
       mReader(MakeReader(mSource, buffered)), mParser(*mReader, mRecovery, mStream) {
-    if (IsReduced(mode) && !HasDivisors(options, 1)) {
+    if (mode > CreationMode::ThreeQuarters || (IsReduced(mode) && !HasDivisors(options, 1)))
         ThrowInvalidArgument();
-    }
     ResetDecodeOptions();
     mDelivery.output.frame = &mStream.frame;
     mDelivery.output.quantTables = mStream.componentTables;
     mDelivery.output.blockSize = BlockSize(options, mode);
-    if (mode == CreationMode::Coefficients) {
+    if (mode == CreationMode::Coefficients)
         mDelivery.output.delivery = Delivery::Coefficients;
-    }
     if (options.tablesReader) {
         JPEGStreamReader tables(*options.tablesReader);
         MarkerParser(tables, mRecovery, mStream).ReadTables();
@@ -87,23 +83,18 @@ void JPEGDecoder::Run(Step step) {
 }
 
 void JPEGDecoder::ReadFirstScanHeader() {
-    if (mError != eJexJPEGErrorNone) {
+    if (mError != eJexJPEGErrorNone)
         ThrowError(mError);
-    }
-    if (mHeaderRead) {
+    if (mHeaderRead)
         return;
-    }
     Run([this] {
         const bool hasScan = mParser.ReadMarkers();
-        if (mStream.frame.width == 0 || mStream.frame.height == 0) {
+        if (mStream.frame.width == 0 || mStream.frame.height == 0)
             ThrowError(eJexJPEGErrorEmptyImage);
-        }
-        if (!hasScan) {
+        if (!hasScan)
             ThrowError(eJexJPEGErrorNoScanData);
-        }
-        if (IsReduced(mMode) && !HasReducedTransforms()) {
+        if (IsReduced(mMode) && !HasReducedTransforms())
             ThrowError(eJexJPEGErrorNoReducedPath);
-        }
     });
     mSinglePass = !mStream.frame.IsProgressive() &&
                   mStream.scan.componentCount == mStream.frame.componentCount;
@@ -118,23 +109,21 @@ void JPEGDecoder::ReadHeader(const JexJPEGMetaDataHandler* handler, JexJPEGImage
     const JexJPEGDecoderOptions& options = mCreationOptions;
     const bool dcOnly = HasDivisors(options, 8);
     info.outputWidth =
-        dcOnly ? static_cast<uint16_t>(frame.PaddedBlocksPerRow())
+        dcOnly ? uint16_t(frame.PaddedBlocksPerRow())
                : OutputSize(frame.width, options.horizontalDivisor, options.targetWidth);
     info.outputHeight =
-        dcOnly ? static_cast<uint16_t>(frame.PaddedBlockRows())
+        dcOnly ? uint16_t(frame.PaddedBlockRows())
                : OutputSize(frame.height, options.verticalDivisor, options.targetHeight);
     info.componentCount = frame.componentCount;
     info.colorType = mColorType != eJexJPEGColorFromImage ? mColorType : ColorTypeOf(frame);
-    if (tables) {
+    if (tables)
         FillTablesRecord(mStream, *tables);
-    }
     const auto isPossible = [](uint16_t size, uint16_t imageSize) {
         return size >= 1 && size <= imageSize;
     };
     if (!dcOnly && (!isPossible(info.outputWidth, frame.width) ||
-                    !isPossible(info.outputHeight, frame.height))) {
+                    !isPossible(info.outputHeight, frame.height)))
         ThrowInvalidArgument();
-    }
     CheckMaxDimensions();
 }
 
@@ -154,22 +143,19 @@ bool JPEGDecoder::FitsMaxDimensions() {
 }
 
 void JPEGDecoder::CheckMaxDimensions() {
-    if (!FitsMaxDimensions()) {
+    if (!FitsMaxDimensions())
         ThrowError(eJexJPEGErrorImageTooLarge);
-    }
 }
 
 void JPEGDecoder::SetColorType(uint32_t colorType) {
-    if (colorType > eJexJPEGColorNative || colorType == 3) {
+    if (colorType > eJexJPEGColorYCbCr || colorType == 3)
         ThrowInvalidArgument();
-    }
     mColorType = colorType;
 }
 
 uint32_t JPEGDecoder::OutputColorType() const {
-    if (mColorType != eJexJPEGColorFromImage) {
+    if (mColorType != eJexJPEGColorFromImage)
         return mColorType;
-    }
     const uint32_t type = ColorTypeOf(mStream.frame);
     return type != eJexJPEGColorFromImage ? type : uint32_t{eJexJPEGColorRGB};
 }
@@ -177,16 +163,14 @@ uint32_t JPEGDecoder::OutputColorType() const {
 void JPEGDecoder::SetUpsampling(uint32_t mode) {
     const auto upsampling = static_cast<UpsamplingMode>(mode);
     if (upsampling != UpsamplingMode::Repeat && upsampling != UpsamplingMode::Average &&
-        upsampling != UpsamplingMode::Slope) {
+        upsampling != UpsamplingMode::Slope)
         ThrowInvalidArgument();
-    }
     mDelivery.output.upsampling = upsampling;
 }
 
 void JPEGDecoder::SetOptions(const JexJPEGDecodeOptions& options) {
-    if (options.reserved == 1) {
+    if (options.reserved == 1)
         ThrowInvalidArgument();
-    }
     mOptions = options;
 }
 
@@ -207,7 +191,11 @@ bool JPEGDecoder::HasReducedTransforms() const {
 }
 
 bool JPEGDecoder::HasFastPath() {
-    ReadFirstScanHeader();
+    try {
+        ReadFirstScanHeader();
+    } catch (...) { // every other call reports it
+        return false;
+    }
     const uint32_t colorType = OutputColorType();
     return HasReducedTransforms() &&
            (colorType == eJexJPEGColorRGB || colorType == eJexJPEGColorGrey ||
@@ -229,27 +217,24 @@ JexJPEGStripe JPEGDecoder::GetStripeInfo() {
 void JPEGDecoder::ChooseOutput() {
     const uint32_t colorType = OutputColorType();
     ImageOutput& output = mDelivery.output;
-    output.transform = SelectIDCTEntry(mOptions.vectorKernels, mOptions.fastTransform);
+    output.transforms = &ChooseInverseDCT(mOptions.vectorKernels, mOptions.fastTransform);
     output.fillFirstPlane = colorType == eJexJPEGColorARGB;
     ConverterRequest& request = mDelivery.request;
     request.componentCount = mStream.frame.componentCount;
     request.colorType = colorType;
-    request.transform = mStream.colorTransform;
+    request.transform = mStream.GetColorTransform();
     request.vectorKernels = mOptions.vectorKernels;
 }
 
 // Everything that a caller can still put right is refused here, before the stream moves on.
 void JPEGDecoder::PrepareDecoding() {
-    if (IsReduced(mMode) && !HasFastPath()) {
+    if (IsReduced(mMode) && !HasFastPath())
         ThrowError(eJexJPEGErrorNoReducedPath);
-    }
     ChooseOutput();
-    if (mDelivery.output.delivery == Delivery::Samples && !ChooseRowConverter(mDelivery.request)) {
+    if (mDelivery.output.delivery == Delivery::Samples && !ChooseRowConverter(mDelivery.request))
         ThrowInvalidArgument();
-    }
-    if (!mScheduler) {
+    if (!mScheduler)
         mScheduler = std::make_unique<DecodeTaskScheduler>(mOptions.taskScheduler);
-    }
     if (mSinglePass && !mBands) {
         Run([this] {
             mBands = std::make_unique<BandDecoding>(mStream, *mReader, mRecovery, mBlockHandler,
@@ -259,7 +244,10 @@ void JPEGDecoder::PrepareDecoding() {
 }
 
 uint32_t JPEGDecoder::McuRowsPerStripe() const {
-    return mBands ? mBands->RowsPerStripe() : mStream.frame.McuRows();
+    if (mBands)
+        return mBands->RowsPerStripe();
+    const uint32_t mcuRows = mStream.frame.McuRows();
+    return mShortStripes ? std::clamp(mOptions.threadCount, 1u, mcuRows) : mcuRows;
 }
 
 void JPEGDecoder::Decode(uint32_t colorType, const JexJPEGTiledContentWriter& writer) {
@@ -275,27 +263,23 @@ void JPEGDecoder::DecodeWithoutOutput() {
 void JPEGDecoder::DecodeWithMode(uint32_t colorType, const JexJPEGTiledContentWriter& writer,
                                  uint32_t mode) {
     ReadFirstScanHeader();
-    if ((mode & (kDecodeImage | kDecodeDCOnly)) == 0) {
+    if ((mode & (kDecodeImage | kDecodeDCOnly)) == 0)
         return;
-    }
     ImageOutput& output = mDelivery.output;
-    if (mode & kDecodeDCOnly) {
+    if (mode & kDecodeDCOnly)
         output.blockSize = 1;
-    }
-    if (mode & kWithoutOutput && output.delivery == Delivery::Samples) {
+    if (mode & kWithoutOutput && output.delivery == Delivery::Samples)
         output.delivery = Delivery::Nothing;
-    }
     PrepareImage(colorType);
     mDecodingBegun = true;
     mDelivery.writer = ContentWriter(writer);
     Run([this] {
-        if (mSinglePass) {
+        if (mSinglePass)
             DecodeSinglePass();
-        } else if (DeliversProgressiveCoefficients()) {
+        else if (DeliversProgressiveCoefficients())
             DecodeProgressiveCoefficients();
-        } else {
+        else
             DecodeScans(mStream.frame.IsProgressive() ? mStream.frame.McuRows() : 1);
-        }
     });
 }
 
@@ -309,29 +293,24 @@ void JPEGDecoder::DecodeInto(uint32_t colorType, const JexJPEGPlaneLayout& image
 void JPEGDecoder::DecodeNextStripe(const JexJPEGPlaneLayout& layout) {
     CheckMaxDimensions();
     PrepareDecoding();
-    if (!mDelivery.HasMoreRows()) {
-        ThrowError(eJexJPEGErrorNoScanData);
-    }
-    DecodeStripe(layout, McuRowsPerStripe());
+    if (mDelivery.HasMoreRows())
+        DecodeStripe(layout, McuRowsPerStripe());
 }
 
 uint32_t JPEGDecoder::DecodeRows(uint8_t* const (&planes)[4], uint32_t rowCount, int64_t rowStep,
                                  bool interleaved) {
     JexJPEGStripe stripe = GetStripeInfo();
-    if (rowCount < stripe.rowCount) {
+    if (rowCount < stripe.rowCount)
         ThrowError(eJexJPEGErrorStartOfFrame);
-    }
     const uint32_t planeCount = PlaneCount(OutputColorType(), mStream.frame.componentCount);
     JexJPEGPlaneLayout layout = {{}, interleaved ? planeCount : 1, rowStep, 4};
-    for (uint32_t c = 0; c < planeCount; ++c) {
+    for (uint32_t c = 0; c < planeCount; ++c)
         layout.planes[c] = interleaved ? planes[0] + c : planes[c];
-    }
     uint32_t filled = 0;
     while (stripe.rowCount > 0 && stripe.rowCount <= rowCount - filled) {
         DecodeNextStripe(layout);
-        for (uint32_t c = 0; c < planeCount; ++c) {
+        for (uint32_t c = 0; c < planeCount; ++c)
             layout.planes[c] += stripe.rowCount * rowStep;
-        }
         filled += stripe.rowCount;
         stripe = GetStripeInfo();
     }
@@ -339,18 +318,16 @@ uint32_t JPEGDecoder::DecodeRows(uint8_t* const (&planes)[4], uint32_t rowCount,
 }
 
 uint32_t JPEGDecoder::GetRemainingByteCount() {
-    if (mDecodingBegun && !mDelivery.HasMoreRows()) {
+    if (mDecodingBegun && !mDelivery.HasMoreRows())
         mParser.PassEndOfImage();
-    }
     return mReader->BytesAvailable();
 }
 
 void JPEGDecoder::PrepareImage(uint32_t colorType) {
     SetColorType(colorType);
     PrepareDecoding();
-    if (mDecodingBegun) {
+    if (mDecodingBegun)
         ThrowError(eJexJPEGErrorNoScanData);
-    }
 }
 
 void JPEGDecoder::DecodeStripe(const JexJPEGPlaneLayout& layout, uint32_t mcuRows) {
@@ -362,7 +339,8 @@ void JPEGDecoder::DecodeStripe(const JexJPEGPlaneLayout& layout, uint32_t mcuRow
             mBands->DecodeStripe(mcuRows);
             mBands->FinishStripe();
         } else {
-            DecodeScans(mcuRows);
+            ReadWholeImage();
+            mWholeImage->OutputStripe(mDelivery, mcuRows, *mScheduler);
         }
     });
 }
@@ -373,19 +351,28 @@ void JPEGDecoder::DecodeSinglePass() {
     const DecodeTaskScheduler::WaitOnExit wait(*mScheduler);
     mDelivery.writer.Start(mDelivery.NextStripe(rowsPerStripe).rowCount, mDelivery.output.Width(),
                            mDelivery.output.blockSize == 1);
-    for (uint32_t row = 0; row < mStream.frame.McuRows(); row += rowsPerStripe) {
+    for (uint32_t row = 0; row < mStream.frame.McuRows(); row += rowsPerStripe)
         mBands->DecodeStripe(rowsPerStripe);
-    }
     mBands->FinishStripe();
 }
 
 void JPEGDecoder::DecodeScans(uint32_t mcuRowsPerStripe) {
-    WholeImage image(mStream.frame);
-    ReadScans(image);
-    if (mDelivery.output.delivery == Delivery::Nothing) {
-        image.ReportBlocks(mBlockHandler);
-    }
-    image.Output(mDelivery, mcuRowsPerStripe, *mScheduler);
+    ReadWholeImage();
+    if (mDelivery.output.delivery == Delivery::Nothing && mBlockHandler)
+        mWholeImage->ReportBlocks(*mBlockHandler);
+    mDelivery.writer.Start(mDelivery.NextStripe(mcuRowsPerStripe).rowCount,
+                           mDelivery.output.Width(), false);
+    const FinishOnExit finish(mDelivery.writer);
+    while (mDelivery.HasMoreRows())
+        mWholeImage->OutputStripe(mDelivery, mcuRowsPerStripe, *mScheduler);
+}
+
+void JPEGDecoder::ReadWholeImage() {
+    if (mWholeImage)
+        return;
+    auto image = std::make_unique<WholeImage>(mStream.frame);
+    ReadScans(*image);
+    mWholeImage = std::move(image);
 }
 
 bool JPEGDecoder::DeliversProgressiveCoefficients() const {
@@ -401,9 +388,8 @@ void JPEGDecoder::DecodeProgressiveCoefficients() {
     const FinishOnExit finish(writer);
     uint8_t*& buffer = mDelivery.output.planes.planes[0];
     writer.Tile(stripe, mDelivery.output.planes);
-    if (!buffer || reinterpret_cast<uintptr_t>(buffer) % alignof(int16_t) != 0) {
+    if (!buffer || reinterpret_cast<uintptr_t>(buffer) % alignof(int16_t) != 0)
         ThrowInvalidArgument();
-    }
     WholeImage image(mStream.frame, buffer);
     ReadScans(image);
     mDelivery.End(stripe, mcuRows);
@@ -413,11 +399,10 @@ void JPEGDecoder::ReadScans(WholeImage& image) {
     do {
         const ScanContext scan = {mStream.frame,           mStream.scan, mStream.huffmanTables,
                                   mStream.restartInterval, mRecovery,    mBlockHandler};
-        if (mStream.frame.IsProgressive()) {
+        if (mStream.frame.IsProgressive())
             image.DecodeProgressiveScan(scan, *mReader);
-        } else {
+        else
             image.DecodeSequentialScan(scan, *mReader, mDelivery);
-        }
     } while (mParser.ReadMarkers());
 }
 

@@ -4,7 +4,7 @@
 #include "Decoding/BandDecoding.h"
 #include "Decoding/JPEGDecoderBase.h"
 #include "Decoding/StripeDelivery.h"
-#include "Decoding/WholeImageOutput.h"
+#include "Decoding/WholeImage.h"
 #include "Decoding/WorkItems.h"
 #include "Parsing/MarkerParser.h"
 #include "Parsing/Segments.h"
@@ -66,6 +66,9 @@ public:
     bool FitsMaxDimensions() override;
     bool HasFastPath() override;
 
+    // To callers, an image in several scans is one stripe. The resampler takes it in short ones,
+    // and so needs no memory for all of its samples.
+    void UseShortStripes() { mShortStripes = true; }
     // The image's size and components, from its header.
     const FrameHeader& GetFrameHeader();
 
@@ -112,6 +115,7 @@ private:
     void DecodeStripe(const JexJPEGPlaneLayout& layout, uint32_t mcuRows); // without a writer
     void DecodeSinglePass();
     void DecodeScans(uint32_t mcuRowsPerStripe);
+    void ReadWholeImage();
     bool DeliversProgressiveCoefficients() const;
     void DecodeProgressiveCoefficients();
     void ReadScans(WholeImage& image);
@@ -134,13 +138,15 @@ private:
 
     bool mHeaderRead = false;
     bool mSinglePass = false; // the first scan holds the whole image
+    bool mShortStripes = false;
     bool mDecodingBegun = false;
     int32_t mError = eJexJPEGErrorNone;
 
     // What decoding needs is made when it begins. Work items refer to the members above the
     // scheduler, so it goes first and waits for them.
     StripeDelivery mDelivery;
-    std::unique_ptr<BandDecoding> mBands;
+    std::unique_ptr<BandDecoding> mBands;    // of an image in one scan
+    std::unique_ptr<WholeImage> mWholeImage; // of any other, once its scans are read
     std::unique_ptr<DecodeTaskScheduler> mScheduler;
 };
 

@@ -13,9 +13,8 @@ void JPEGDecoderBase::DecodeInto(uint32_t colorType, const JexJPEGPlaneLayout& i
         *layout = *static_cast<const JexJPEGPlaneLayout*>(context);
         const int64_t offset =
             int64_t{stripe.firstColumn} * layout->columnStep + stripe.firstRow * layout->rowStep;
-        for (uint8_t*& plane : layout->planes) {
+        for (uint8_t*& plane : layout->planes)
             plane += plane ? offset : 0;
-        }
         return true;
     };
     Decode(colorType, writer);

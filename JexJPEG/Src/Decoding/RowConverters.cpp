@@ -4,55 +4,45 @@ namespace JexJPEG::Impl {
 
 namespace {
 
-RowConverter ForGrey(const ConverterRequest& request) {
-    switch (request.colorType) {
+RowConverter ForGrey(uint32_t colorType, const RowConverterTable& table) {
+    switch (colorType) {
     case eJexJPEGColorGrey:
-        return ConvertRowsFirstComponent;
+        return table.firstComponent;
     case eJexJPEGColorRGB:
     case eJexJPEGColorARGB:
-        return request.vectorKernels && request.columnStep == 1 ? ConvertRowsGreyToRGBVectorPlanar
-                                                                : ConvertRowsGreyToRGB;
+        return table.greyToRGB;
+    case eJexJPEGColorYCbCr:
+        return table.greyToYCbCr;
     default:
         return nullptr;
     }
 }
 
-RowConverter ForThreeComponents(const ConverterRequest& request, InstructionSet available) {
-    switch (request.colorType) {
+RowConverter ForThreeComponents(uint32_t colorType, bool isRGB, const RowConverterTable& table) {
+    switch (colorType) {
     case eJexJPEGColorGrey:
-        return ConvertRowsFirstComponent;
+        return table.firstComponent;
     case eJexJPEGColorThreeComponents:
-        return ConvertRowsCopy3;
+        return table.native;
     case eJexJPEGColorRGB:
     case eJexJPEGColorARGB:
-        if (request.transform == ColorTransform::NotConverted)
-            return request.vectorKernels ? ConvertRowsNativeVector : ConvertRowsNative;
-        if (!request.vectorKernels)
-            return ConvertRowsYCbCrToRGB;
-        if (available == InstructionSet::AVX2)
-            return request.columnStep == 1 ? ConvertRowsYCbCrToRGBVectorPlanarAVX2
-                                           : ConvertRowsYCbCrToRGBVectorAVX2;
-        return request.columnStep == 1 ? ConvertRowsYCbCrToRGBVectorPlanar
-                                       : ConvertRowsYCbCrToRGBVector;
+        return isRGB ? table.native : table.yCbCrToRGB;
+    case eJexJPEGColorYCbCr:
+        return isRGB ? table.rgbToYCbCr : table.native;
     default:
         return nullptr;
     }
 }
 
-RowConverter ForFourComponents(const ConverterRequest& request) {
-    const bool converted = request.transform == ColorTransform::Converted;
-    switch (request.colorType) {
+RowConverter ForFourComponents(uint32_t colorType, bool isYCCK, const RowConverterTable& table) {
+    switch (colorType) {
     case eJexJPEGColorRGB:
-        return converted ? ConvertRowsYCCKToRGB : ConvertRowsCMYKToRGB;
     case eJexJPEGColorARGB:
-        return converted ? ConvertRowsYCCKToFillRGB : ConvertRowsCMYKToFillRGB;
+        return isYCCK ? table.ycckToRGB : table.cmykToRGB;
     case eJexJPEGColorFourComponents:
-        if (!converted)
-            return ConvertRowsCMYKToCMYK;
-        if (!request.vectorKernels)
-            return ConvertRowsYCCKToCMYK;
-        return request.columnStep == 1 ? ConvertRowsYCCKToCMYKVectorPlanar
-                                       : ConvertRowsYCCKToCMYKVector;
+        return isYCCK ? table.ycckToCMYK : table.native;
+    case eJexJPEGColorYCbCr:
+        return isYCCK ? table.ycckToYCbCr : table.cmykToYCbCr;
     default:
         return nullptr;
     }
@@ -60,16 +50,23 @@ RowConverter ForFourComponents(const ConverterRequest& request) {
 
 } // namespace
 
-RowConverter ChooseRowConverter(const ConverterRequest& request, InstructionSet available) {
+RowConverter ChooseRowConverter(const ConverterRequest& request,
+                                Processor::InstructionSet available) {
+    const RowConverterTable& table = !request.vectorKernels ? kRowConvertersScalar
+                                     : available == Processor::InstructionSet::AVX2
+                                         ? kRowConvertersAVX2
+                                         : kRowConvertersSSE2;
     if (request.colorType == eJexJPEGColorNative)
-        return request.vectorKernels ? ConvertRowsNativeVector : ConvertRowsNative;
+        return table.native;
     switch (request.componentCount) {
     case 1:
-        return ForGrey(request);
+        return ForGrey(request.colorType, table);
     case 3:
-        return ForThreeComponents(request, available);
+        return ForThreeComponents(request.colorType,
+                                  request.transform == ColorTransform::NotConverted, table);
     case 4:
-        return ForFourComponents(request);
+        return ForFourComponents(request.colorType, request.transform == ColorTransform::Converted,
+                                 table);
     default:
         return nullptr;
     }
@@ -81,6 +78,7 @@ uint32_t PlaneCount(uint32_t colorType, uint32_t componentCount) {
         return 1;
     case eJexJPEGColorRGB:
     case eJexJPEGColorThreeComponents:
+    case eJexJPEGColorYCbCr:
         return 3;
     case eJexJPEGColorNative:
         return componentCount;

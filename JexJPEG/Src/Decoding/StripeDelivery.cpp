@@ -10,22 +10,19 @@ JexJPEGStripe StripeDelivery::StripeAt(uint32_t firstRow, uint32_t mcuRows) cons
     const uint32_t endRow = firstRow + mcuRows * 8 * output.frame->maxVertical;
     const uint32_t first = std::min(output.Scaled(firstRow), output.Height());
     const uint32_t end = std::min(output.Scaled(endRow), output.Height());
-    return {static_cast<uint16_t>(first), 0, static_cast<uint16_t>(end - first),
-            static_cast<uint16_t>(output.Width())};
+    return {uint16_t(first), 0, uint16_t(end - first), uint16_t(output.Width())};
 }
 
 void StripeDelivery::UsePlanes(const JexJPEGPlaneLayout& planes) {
     output.planes = planes;
     uint32_t planeCount = request.componentCount;
     if (output.delivery == Delivery::Samples) {
-        request.columnStep = planes.columnStep;
         output.convert = ChooseRowConverter(request);
         planeCount = PlaneCount(request.colorType, request.componentCount);
     }
     const auto* const end = planes.planes + planeCount;
-    if (output.delivery != Delivery::Nothing && std::find(planes.planes, end, nullptr) != end) {
+    if (output.delivery != Delivery::Nothing && std::find(planes.planes, end, nullptr) != end)
         ThrowInvalidArgument();
-    }
 }
 
 void StripeDelivery::Begin(const JexJPEGStripe& stripe) {

@@ -24,15 +24,13 @@ __m128i Load(const int16_t* from) {
 // Each filter gives the two samples that replace one, seen with its neighbours; alone or eight at a
 // time.
 struct RepeatFilter {
-    static Pair Expand(int, int sample, int) {
-        return {static_cast<int16_t>(sample), static_cast<int16_t>(sample)};
-    }
+    static Pair Expand(int, int sample, int) { return {int16_t(sample), int16_t(sample)}; }
     static EightPairs Expand(__m128i, __m128i samples, __m128i) { return {samples, samples}; }
 };
 
 struct AverageFilter {
     static Pair Expand(int, int sample, int next) {
-        return {static_cast<int16_t>(sample), static_cast<int16_t>((sample + next + 1) >> 1)};
+        return {int16_t(sample), int16_t((sample + next + 1) >> 1)};
     }
     static EightPairs Expand(__m128i, __m128i samples, __m128i next) {
         // The unsigned average is the signed one of samples with the sign bit turned over.
@@ -50,7 +48,7 @@ struct SlopeFilter {
             slope = (std::min(std::max(before, after), 2 * std::min(before, after)) + 2) >> 2;
         else if (before < 0 && after < 0)
             slope = (std::max(std::min(before, after), 2 * std::max(before, after)) + 2) >> 2;
-        return {static_cast<int16_t>(sample - slope), static_cast<int16_t>(sample + slope)};
+        return {int16_t(sample - slope), int16_t(sample + slope)};
     }
     static EightPairs Expand(__m128i previous, __m128i samples, __m128i next) {
         const __m128i zero = _mm_setzero_si128(), two = _mm_set1_epi16(2);
@@ -97,18 +95,17 @@ void ExpandTwofold(int16_t* out, const int16_t* samples, uint32_t count, int16_t
 
 void UpsampleRow(int16_t* out, const int16_t* samples, uint32_t count, uint32_t ratio,
                  UpsamplingMode mode, int16_t left, int16_t right) {
-    if (ratio == 1) {
+    if (ratio == 1)
         std::copy_n(samples, count, out);
-    } else if (ratio != 2) {
+    else if (ratio != 2)
         for (uint32_t i = 0; i < count; ++i)
             out = std::fill_n(out, ratio, samples[i]);
-    } else if (mode == UpsamplingMode::Average) {
+    else if (mode == UpsamplingMode::Average)
         ExpandTwofold<AverageFilter>(out, samples, count, left, right);
-    } else if (mode == UpsamplingMode::Slope) {
+    else if (mode == UpsamplingMode::Slope)
         ExpandTwofold<SlopeFilter>(out, samples, count, left, right);
-    } else {
+    else
         ExpandTwofold<RepeatFilter>(out, samples, count, left, right);
-    }
 }
 
 } // namespace JexJPEG::Impl

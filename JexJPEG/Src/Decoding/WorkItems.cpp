@@ -17,15 +17,14 @@ uint32_t WorkItem::RunTask(void* context) noexcept {
     const int32_t result = item.mResult;
     // From here on the decoding thread may use the item again.
     item.mIsIdle.store(result == eJexJPEGErrorNone, std::memory_order_release);
-    return static_cast<uint32_t>(result);
+    return uint32_t(result);
 }
 
 DecodeTaskScheduler::DecodeTaskScheduler(const JexJPEGTaskScheduler& functions)
     : mFunctions(functions) {
     if (!functions.createWorker || !functions.schedule || !functions.wait ||
-        !functions.releaseWorker) {
+        !functions.releaseWorker)
         ThrowError(eJexJPEGErrorInvalidTaskScheduler);
-    }
     mWorker = functions.createWorker(nullptr, nullptr);
 }
 
@@ -37,22 +36,19 @@ DecodeTaskScheduler::~DecodeTaskScheduler() {
 void DecodeTaskScheduler::Schedule(WorkItem& item, const char* name) {
     Enlist(item);
     const JexThreading::Task task = {&item, &WorkItem::RunTask, name};
-    if (mFunctions.schedule(mWorker, &task) != 0) {
+    if (mFunctions.schedule(mWorker, &task) != 0)
         Wait();
-    }
 }
 
 void DecodeTaskScheduler::RunHere(WorkItem& item) {
     Enlist(item);
-    if (WorkItem::RunTask(&item) != 0) {
+    if (WorkItem::RunTask(&item) != 0)
         Wait();
-    }
 }
 
 void DecodeTaskScheduler::Enlist(WorkItem& item) {
-    if (item.mTurn == 0) {
+    if (item.mTurn == 0)
         mScheduled.push_back(&item);
-    }
     item.mTurn = ++mTurns;
     // A worker that has seen a failure takes no more tasks: an item that never runs has failed.
     item.mResult = eJexJPEGErrorForeignException;
@@ -60,20 +56,17 @@ void DecodeTaskScheduler::Enlist(WorkItem& item) {
 }
 
 void DecodeTaskScheduler::Wait() {
-    if (const int32_t code = Finish()) {
+    if (const int32_t code = Finish())
         ThrowError(code);
-    }
 }
 
 int32_t DecodeTaskScheduler::Finish() noexcept {
-    if (mScheduled.empty()) {
+    if (mScheduled.empty())
         return eJexJPEGErrorNone;
-    }
     int32_t code = eJexJPEGErrorForeignException;
     try {
-        if (mFunctions.wait(mWorker) >> 32 == 0) {
+        if (mFunctions.wait(mWorker) >> 32 == 0)
             code = eJexJPEGErrorNone;
-        }
     } catch (...) { // a scheduler that can't wait has failed
     }
     uint32_t firstFailure = UINT32_MAX;

@@ -37,9 +37,8 @@ BitWindow RefillBytewise(BitWindow window, EntropyState& state);
 inline uint64_t LoadBigEndian(const uint8_t* bytes) {
     uint64_t word;
     std::memcpy(&word, bytes, sizeof(word));
-    if constexpr (std::endian::native == std::endian::little) {
+    if constexpr (std::endian::native == std::endian::little)
         word = __builtin_bswap64(word);
-    }
     return word;
 }
 
@@ -47,14 +46,16 @@ inline bool HasByteFF(uint64_t word) {
     return ((~word - 0x0101010101010101) & word & 0x8080808080808080) != 0;
 }
 
-// With 0 to 32 bits held. At least 57 are held afterwards, fewer only at the end of the data. Bits
-// below those held may be set already, to what the next bytes bring anyway.
+inline constexpr int32_t kRefilledBits = 56;
+
+// With 0 to 63 bits held. At least kRefilledBits are held afterwards, fewer only at the end of the
+// data. Bits below those held may be set already, to what the next bytes bring anyway.
 template<bool kIsBand>
 inline BitWindow Refill(BitWindow window, EntropyState& state) {
     if (window.end - window.next >= 8) {
         const uint64_t word = LoadBigEndian(window.next);
         if (kIsBand || !HasByteFF(word)) {
-            const int32_t bytes = (64 - window.held) >> 3;
+            const int32_t bytes = (63 - window.held) >> 3;
             window.bits |= word >> window.held;
             window.next += bytes;
             window.held += 8 * bytes;

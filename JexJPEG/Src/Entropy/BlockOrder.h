@@ -16,9 +16,4 @@ inline size_t BlockIndex(const FrameHeader& frame, const FrameComponent& compone
            column % component.horizontal;
 }
 
-// Blocks in such an area.
-inline size_t BlockCount(const FrameHeader& frame, const FrameComponent& component) {
-    return size_t{frame.McusPerRow()} * frame.McuRows() * component.horizontal * component.vertical;
-}
-
 } // namespace JexJPEG::Impl

@@ -22,24 +22,21 @@ inline BlockFault JudgeUnknownCode(const BitWindow& window, BlockFault invalidCo
 template<bool kIsBand>
 [[gnu::always_inline]] inline CodedValue TakeValue(BitWindow& window, const HuffmanTable& table,
                                                    BlockFault invalidCode, EntropyState& state) {
-    if (window.held < HuffmanTable::kLookaheadBits) {
+    if (window.held < HuffmanTable::kLookaheadBits)
         window = Refill<kIsBand>(window, state);
-    }
     const HuffmanTable::Lookahead found = table.Find(window.bits);
-    if (found.value != 0) [[likely]] {
-        window.Consume(found.length);
-        if (window.held < 0) [[unlikely]] {
+    if (found.Value() != 0) [[likely]] {
+        window.Consume(found.Length());
+        if (window.held < 0) [[unlikely]]
             return {0, 0, BlockFault::DataEnds};
-        }
-        return {found.value, found.run, BlockFault::None};
+        return {found.Value(), found.Run(), BlockFault::None};
     }
     window = RefillForSymbol<kIsBand>(window, state);
-    HuffmanTable::Symbol code = {found.run, found.length};
+    HuffmanTable::Symbol code = {found.Run(), found.Length()};
     if (code.length == HuffmanTable::kLongCode) {
         code = table.FindLongCode(window.bits);
-        if (code.length == HuffmanTable::kLongCode) [[unlikely]] {
+        if (code.length == HuffmanTable::kLongCode) [[unlikely]]
             return {0, 0, JudgeUnknownCode(window, invalidCode)};
-        }
     }
     window.Consume(code.length);
     const int size = code.symbol & 15;
@@ -48,10 +45,9 @@ template<bool kIsBand>
         value = Extend(window.bits, size);
         window.Consume(size);
     }
-    if (window.held < 0) [[unlikely]] {
+    if (window.held < 0) [[unlikely]]
         return {0, 0, BlockFault::DataEnds};
-    }
-    return {value, static_cast<uint32_t>(code.symbol >> 4), BlockFault::None};
+    return {value, uint32_t(code.symbol >> 4), BlockFault::None};
 }
 
 } // namespace JexJPEG::Impl

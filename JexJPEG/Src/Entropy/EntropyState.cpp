@@ -44,9 +44,8 @@ void StartBand(InputBuffer& band, uint32_t mcuCount, EntropyState& state) {
 }
 
 bool ReportRecoverable(int32_t code, const ScanContext& context, EntropyState& state) {
-    if (!context.recovery.Accepts(code)) {
+    if (!context.recovery.Accepts(code))
         state.error = code;
-    }
     return state.error == eJexJPEGErrorNone;
 }
 

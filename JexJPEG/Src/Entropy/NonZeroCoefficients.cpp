@@ -15,9 +15,8 @@ constexpr auto kRowSets = [] {
     for (uint32_t k = 0; k < 64; ++k) {
         const uint32_t row = kZigzagToNatural[k] / 8;
         const uint32_t column = kZigzagToNatural[k] % 8;
-        for (uint32_t columns = 0; columns < 256; ++columns) {
+        for (uint32_t columns = 0; columns < 256; ++columns)
             sets[row][columns] |= uint64_t{columns >> column & 1} << k;
-        }
     }
     return sets;
 }();
@@ -26,9 +25,8 @@ constexpr auto kRowSets = [] {
 
 uint64_t FindNonZeroScalar(const int16_t* block, uint32_t step) {
     uint64_t found = 0;
-    for (uint32_t k = 0; k < 64; ++k) {
+    for (uint32_t k = 0; k < 64; ++k)
         found |= uint64_t{block[kZigzagToNatural[k] * step] != 0} << k;
-    }
     return found;
 }
 

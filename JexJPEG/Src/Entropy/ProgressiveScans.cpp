@@ -24,29 +24,27 @@ struct Band {
 
 Band MakeBand(const ScanHeader& scan, uint32_t step) {
     Band band = {scan.spectralStart, scan.spectralEnd, scan.approximationLow, step, {}};
-    for (size_t k = 0; k < 64; ++k) {
-        band.positions[k] = static_cast<uint16_t>(kZigzagToNatural[k] * step);
-    }
+    for (size_t k = 0; k < 64; ++k)
+        band.positions[k] = uint16_t(kZigzagToNatural[k] * step);
     return band;
 }
 
 int16_t ScaleUp(int32_t value, uint32_t shift) {
-    return static_cast<int16_t>(value * (1 << shift));
+    return int16_t(value * (1 << shift));
 }
 
 // 0 where the data ends, with fewer than 0 bits held.
 inline uint32_t TakeBit(BitWindow& window, EntropyState& state) {
-    if (window.held == 0) {
+    if (window.held == 0)
         window = Refill<false>(window, state);
-    }
-    const uint32_t bit = static_cast<uint32_t>(window.bits >> 63);
+    const uint32_t bit = uint32_t(window.bits >> 63);
     window.Consume(1);
     return bit;
 }
 
 inline uint32_t TakeBits(BitWindow& window, uint32_t count) {
-    const uint32_t value = static_cast<uint32_t>(window.bits >> 1 >> (63 - count));
-    window.Consume(static_cast<int32_t>(count));
+    const uint32_t value = uint32_t(window.bits >> 1 >> (63 - count));
+    window.Consume(int32_t(count));
     return value;
 }
 
@@ -66,12 +64,12 @@ BlockFault DecodeDCScanBlock(int16_t* block, uint32_t entry, const ScanContext& 
         fault = difference.fault;
         if (fault == BlockFault::None) {
             int16_t& prediction = state.predictions[entry];
-            prediction = static_cast<int16_t>(prediction + difference.value);
+            prediction = int16_t(prediction + difference.value);
             block[0] = ScaleUp(prediction, scan.approximationLow);
         }
     } else {
-        const int32_t bit = static_cast<int32_t>(TakeBit(window, state));
-        block[0] = static_cast<int16_t>(block[0] + ScaleUp(bit, scan.approximationLow));
+        const int32_t bit = int32_t(TakeBit(window, state));
+        block[0] = int16_t(block[0] + ScaleUp(bit, scan.approximationLow));
         fault = FaultOf(window);
     }
     CloseWindow(window, state);
@@ -90,18 +88,16 @@ BlockFault DecodeACFirstBlock(int16_t* block, const Band& band, const HuffmanTab
         // No code: the band ends.
         const CodedValue ac = TakeValue<false>(window, table, BlockFault::None, state);
         fault = ac.fault;
-        if (fault != BlockFault::None) {
+        if (fault != BlockFault::None)
             break;
-        }
         if (ac.value == 0 && ac.run < 15) {
             state.endOfBandRun = (1u << ac.run) - 1 + TakeBits(window, ac.run);
             fault = FaultOf(window);
             break;
         }
         k += ac.run;
-        if (k > band.last) {
+        if (k > band.last)
             break;
-        }
         block[band.positions[k]] = ScaleUp(ac.value, band.shift);
     }
     CloseWindow(window, state);
@@ -114,8 +110,8 @@ inline void CorrectAll(uint64_t indexes, int16_t* block, const Band& band, BitWi
     for (; indexes != 0 && window.held >= 0; indexes &= indexes - 1) {
         int16_t& coefficient = block[band.positions[std::countr_zero(indexes)]];
         const int32_t step = coefficient > 0 ? 1 << band.shift : -(1 << band.shift);
-        const int32_t isSet = static_cast<int32_t>(TakeBit(window, state));
-        coefficient = static_cast<int16_t>(coefficient + step * isSet);
+        const int32_t isSet = int32_t(TakeBit(window, state));
+        coefficient = int16_t(coefficient + step * isSet);
     }
 }
 
@@ -129,9 +125,8 @@ BlockFault DecodeACRefinementBlock(int16_t* block, const Band& band, const Huffm
     while (state.endOfBandRun == 0 && rest != 0 && window.held >= 0) {
         window = RefillForSymbol<false>(window, state);
         HuffmanTable::Symbol code = table.FindSymbol(window.bits);
-        if (code.length == HuffmanTable::kLongCode) {
+        if (code.length == HuffmanTable::kLongCode)
             code = {0, 0}; // no code: the band ends
-        }
         window.Consume(code.length);
         const uint32_t run = code.symbol >> 4;
         int32_t value = 0;
@@ -144,18 +139,15 @@ BlockFault DecodeACRefinementBlock(int16_t* block, const Band& band, const Huffm
 
         // The new coefficient stands behind "run" others that stay zero.
         uint64_t zeros = rest & ~nonZero;
-        for (uint32_t i = 0; i < run; ++i) {
+        for (uint32_t i = 0; i < run; ++i)
             zeros &= zeros - 1;
-        }
         const uint64_t target = zeros & -zeros;
         const uint64_t passed = target != 0 ? rest & (target - 1) : rest;
         CorrectAll(passed & nonZero, block, band, window, state);
-        if (window.held < 0) {
+        if (window.held < 0)
             break;
-        }
-        if (target != 0) {
-            block[band.positions[std::countr_zero(target)]] = static_cast<int16_t>(value);
-        }
+        if (target != 0)
+            block[band.positions[std::countr_zero(target)]] = int16_t(value);
         rest &= ~(passed | target);
     }
     if (state.endOfBandRun > 0) {
@@ -189,10 +181,8 @@ bool WalkComponent(const CoefficientArea& area, const ScanContext& context, Entr
             const MCUStep step = EnterMCU(context, state);
             if (step == MCUStep::Fail ||
                 (step == MCUStep::Decode &&
-                 !AcceptFault(decode(area.coefficients + 64 * area.step * index), context,
-                              state))) {
+                 !AcceptFault(decode(area.coefficients + 64 * area.step * index), context, state)))
                 return false;
-            }
             ++index;
             if (++columnInMCU == component.horizontal) {
                 columnInMCU = 0;
@@ -212,9 +202,8 @@ BlockFault DecodeDCScanMCU(std::span<const CoefficientArea> areas, size_t mcu,
         for (size_t index = mcu * count; index < (mcu + 1) * count; ++index) {
             int16_t* block = area.coefficients + 64 * area.step * index;
             const BlockFault fault = DecodeDCScanBlock(block, j, context, state);
-            if (fault != BlockFault::None) {
+            if (fault != BlockFault::None)
                 return fault;
-            }
         }
     }
     return BlockFault::None;
@@ -227,9 +216,8 @@ bool DecodeInterleavedDCScan(std::span<const CoefficientArea> areas, const ScanC
         const MCUStep step = EnterMCU(context, state);
         if (step == MCUStep::Fail ||
             (step == MCUStep::Decode &&
-             !AcceptFault(DecodeDCScanMCU(areas, mcu, context, state), context, state))) {
+             !AcceptFault(DecodeDCScanMCU(areas, mcu, context, state), context, state)))
             return false;
-        }
     }
     return true;
 }
@@ -238,12 +226,10 @@ bool DecodeInterleavedDCScan(std::span<const CoefficientArea> areas, const ScanC
 
 bool DecodeProgressiveScan(std::span<const CoefficientArea> areas, const ScanContext& context,
                            EntropyState& state) {
-    if (state.error != eJexJPEGErrorNone) {
+    if (state.error != eJexJPEGErrorNone)
         return false;
-    }
-    if (context.IsInterleaved()) {
+    if (context.IsInterleaved())
         return DecodeInterleavedDCScan(areas, context, state);
-    }
     const CoefficientArea& area = areas[context.scan.components[0].component];
     if (context.scan.spectralStart == 0) {
         return WalkComponent(area, context, state, [&](int16_t* block) {

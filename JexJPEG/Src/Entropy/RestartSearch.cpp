@@ -23,9 +23,8 @@ bool IsLastBeforeMarker(const EntropyState& state) {
 // The answer is the number of intervals without data before it.
 uint32_t OpenBandInterval(InputBuffer& band, uint32_t intervalsToGo) {
     uint32_t missing = 0;
-    while (missing < intervalsToGo && band.OpenNextInterval() == InputBuffer::Interval::Missing) {
+    while (missing < intervalsToGo && band.OpenNextInterval() == InputBuffer::Interval::Missing)
         ++missing;
-    }
     return missing;
 }
 
@@ -45,9 +44,8 @@ int FindRestartMarker(JPEGStreamReader& reader) {
             reader.DropTwoBytes();
             return code & 7;
         }
-        if (code != 0x00 && code != 0xFF) {
+        if (code != 0x00 && code != 0xFF)
             return -1;
-        }
         reader.DropByte();
     }
     return -1;
@@ -66,7 +64,7 @@ bool StartNextInterval(const ScanContext& context, EntropyState& state) {
         missing = OpenBandInterval(*state.band, intervalsToGo); // the splitter reported them
     } else if (const int number = FindRestartMarker(*state.reader); number >= 0) {
         missing = (number - state.lastRestart - 1) & 7;
-        state.lastRestart = static_cast<uint8_t>(number);
+        state.lastRestart = uint8_t(number);
         state.error = missing > 0 ? context.recovery.JudgeLostIntervals() : eJexJPEGErrorNone;
     } else {
         missing = intervalsToGo;
@@ -92,9 +90,8 @@ bool AcceptFault(BlockFault fault, const ScanContext& context, EntropyState& sta
         SkipInterval(state);
         return ReportRecoverable(eJexJPEGErrorHuffmanSymbol, context, state);
     case BlockFault::DataEnds:
-        if (IsLastBeforeMarker(state)) {
+        if (IsLastBeforeMarker(state))
             return true;
-        }
         [[fallthrough]];
     case BlockFault::NoData:
         SkipInterval(state);

@@ -18,12 +18,10 @@ enum class MCUStep { Decode, Skip, Fail };
 // Counts the next MCU of the scan, and says whether there is data for it.
 inline MCUStep EnterMCU(const ScanContext& context, EntropyState& state) {
     if (state.restartsToGo == 0 && state.mcusToSkip == 0 && state.mcusToGo > 0 &&
-        !StartNextInterval(context, state)) {
+        !StartNextInterval(context, state))
         return MCUStep::Fail;
-    }
-    if (state.mcusToGo == 0) {
+    if (state.mcusToGo == 0)
         return MCUStep::Skip;
-    }
     --state.mcusToGo;
     if (state.mcusToSkip > 0) {
         --state.mcusToSkip;

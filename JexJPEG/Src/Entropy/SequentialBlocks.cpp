@@ -16,17 +16,15 @@ namespace {
 // A damaged run can pass the last coefficient by 15; its value then lands at the block's start.
 constexpr auto kPositions = [] {
     std::array<uint8_t, 64 + 15> positions{};
-    for (size_t k = 0; k < positions.size(); ++k) {
+    for (size_t k = 0; k < positions.size(); ++k)
         positions[k] = kZigzagToNatural[k % 64];
-    }
     return positions;
 }();
 
 // Compilers make a slow string instruction of a fill with this size.
 void ClearBlock(int16_t* block) {
-    for (int i = 0; i < 64; i += 8) {
+    for (int i = 0; i < 64; i += 8)
         _mm_storeu_si128(reinterpret_cast<__m128i*>(block + i), _mm_setzero_si128());
-    }
 }
 
 // The lines of a block that another core has output come from its cache. Asked for three blocks
@@ -41,34 +39,64 @@ struct DecodedBlock {
     BlockFault fault;
 };
 
+// A value that the lookahead holds whole takes no more bits than that, so several follow one
+// refill.
+constexpr int kValuesPerRefill = 5;
+constexpr int32_t kBitsOfValues = kValuesPerRefill * HuffmanTable::kLookaheadBits;
+static_assert(kBitsOfValues <= kRefilledBits);
+
+// Takes as many such values, or fewer when the block is full or something else comes: that is the
+// answer then, and its value 0.
+[[gnu::always_inline]] inline HuffmanTable::Lookahead
+TakeShortValues(BitWindow& window, const HuffmanTable& table, int16_t* block, uint32_t& k) {
+    HuffmanTable::Lookahead found;
+#pragma GCC unroll 5
+    for (int i = 0; i < kValuesPerRefill; ++i) {
+        found = table.Find(window.bits);
+        if (found.Value() == 0)
+            break;
+        window.Consume(found.Length());
+        k += found.Run();
+        block[kPositions[k]] = int16_t(found.Value());
+        if (++k >= 64)
+            break;
+    }
+    return found;
+}
+
 // Into a zeroed block.
 template<bool kIsBand>
-DecodedBlock DecodeBlock(int16_t* block, const HuffmanTable& dcTable, const HuffmanTable& acTable,
-                         int16_t& prediction, EntropyState& state) {
-    BitWindow window = OpenWindow(state);
+[[gnu::always_inline]] inline DecodedBlock
+DecodeBlock(BitWindow& window, int16_t* block, const HuffmanTable& dcTable,
+            const HuffmanTable& acTable, int16_t& prediction, EntropyState& state) {
     const CodedValue dc = TakeValue<kIsBand>(window, dcTable, BlockFault::InvalidDCCode, state);
-    if (dc.fault != BlockFault::None) [[unlikely]] {
-        CloseWindow(window, state);
+    if (dc.fault != BlockFault::None) [[unlikely]]
         return {0, dc.fault == BlockFault::DataEnds ? BlockFault::NoData : dc.fault};
-    }
-    prediction = static_cast<int16_t>(prediction + dc.value);
+    prediction = int16_t(prediction + dc.value);
     block[0] = prediction;
 
-    BlockFault fault = BlockFault::None;
     uint32_t k = 1;
     while (k < 64) {
-        const CodedValue ac = TakeValue<kIsBand>(window, acTable, BlockFault::InvalidACCode, state);
-        fault = ac.fault;
-        const bool isEndOfBlock = ac.value == 0 && ac.run == 0;
-        if (fault != BlockFault::None || isEndOfBlock) {
-            break;
+        // Without asking whether it is time: the answer would often be guessed wrong.
+        window = Refill<kIsBand>(window, state);
+        if (window.held >= kBitsOfValues) [[likely]] {
+            const HuffmanTable::Lookahead next = TakeShortValues(window, acTable, block, k);
+            if (next.Value() != 0)
+                continue;
+            if (next.IsEndOfBlock()) {
+                window.Consume(next.Length());
+                return {uint8_t(k), BlockFault::None};
+            }
         }
+        const CodedValue ac = TakeValue<kIsBand>(window, acTable, BlockFault::InvalidACCode, state);
+        const bool isEndOfBlock = ac.value == 0 && ac.run == 0;
+        if (ac.fault != BlockFault::None || isEndOfBlock)
+            return {uint8_t(k), ac.fault};
         k += ac.run;
-        block[kPositions[k]] = static_cast<int16_t>(ac.value);
+        block[kPositions[k]] = int16_t(ac.value);
         ++k;
     }
-    CloseWindow(window, state);
-    return {static_cast<uint8_t>(std::min(k, 64u)), fault};
+    return {64, BlockFault::None};
 }
 
 uint32_t BlocksPerMCU(const ScanComponent& component) {
@@ -80,6 +108,7 @@ uint32_t BlocksPerMCU(const ScanComponent& component) {
 template<bool kIsBand>
 bool DecodeMCU(std::span<const BlockRun> runs, uint32_t mcu, bool hasData,
                const ScanContext& context, EntropyState& state) {
+    BitWindow window = OpenWindow(state);
     for (uint32_t j = 0; j < context.scan.componentCount; ++j) {
         const ScanComponent& component = context.scan.components[j];
         const uint32_t count = BlocksPerMCU(component);
@@ -89,29 +118,28 @@ bool DecodeMCU(std::span<const BlockRun> runs, uint32_t mcu, bool hasData,
             ClearBlock(block); // right before use, while it is in the cache
             DecodedBlock decoded = {0, BlockFault::None};
             if (hasData) {
-                decoded = DecodeBlock<kIsBand>(block, context.tables.dc[component.dcTable],
+                decoded = DecodeBlock<kIsBand>(window, block, context.tables.dc[component.dcTable],
                                                context.tables.ac[component.acTable],
                                                state.predictions[j], state);
             }
-            if (runs[j].endPositions) {
+            if (runs[j].endPositions)
                 runs[j].endPositions[index] = decoded.endPosition;
-            }
             if (decoded.fault != BlockFault::None) [[unlikely]] {
                 const bool isLastBlock =
                     j + 1 == context.scan.componentCount && index + 1 == (mcu + 1) * count;
-                if (decoded.fault == BlockFault::DataEnds && !isLastBlock) {
+                if (decoded.fault == BlockFault::DataEnds && !isLastBlock)
                     decoded.fault = BlockFault::NoData;
-                }
-                if (!AcceptFault(decoded.fault, context, state)) {
+                CloseWindow(window, state);
+                if (!AcceptFault(decoded.fault, context, state))
                     return false;
-                }
+                window = OpenWindow(state);
                 hasData = decoded.fault == BlockFault::InvalidACCode;
             }
-            if (context.blockHandler && hasData) {
+            if (context.blockHandler && hasData)
                 context.blockHandler->OnBlockDecoded(block, component.component);
-            }
         }
     }
+    CloseWindow(window, state);
     return true;
 }
 
@@ -121,9 +149,8 @@ bool DecodeRun(std::span<const BlockRun> runs, uint32_t mcuCount, const ScanCont
     for (uint32_t mcu = 0; mcu < mcuCount; ++mcu) {
         const MCUStep step = EnterMCU(context, state);
         if (step == MCUStep::Fail ||
-            !DecodeMCU<kIsBand>(runs, mcu, step == MCUStep::Decode, context, state)) {
+            !DecodeMCU<kIsBand>(runs, mcu, step == MCUStep::Decode, context, state))
             return false;
-        }
     }
     return true;
 }
@@ -132,41 +159,34 @@ bool DecodeRun(std::span<const BlockRun> runs, uint32_t mcuCount, const ScanCont
 
 bool DecodeMCUs(std::span<const BlockRun> runs, uint32_t mcuCount, const ScanContext& context,
                 EntropyState& state) {
-    if (state.error != eJexJPEGErrorNone) {
+    if (state.error != eJexJPEGErrorNone)
         return false;
-    }
     return state.band ? DecodeRun<true>(runs, mcuCount, context, state)
                       : DecodeRun<false>(runs, mcuCount, context, state);
 }
 
-bool DecodeScanRow(std::span<int16_t* const> areas, uint32_t mcuRow, const ScanContext& context,
-                   EntropyState& state) {
-    const FrameHeader& frame = context.frame;
+bool DecodeSequentialScan(std::span<int16_t* const> areas, const ScanContext& context,
+                          EntropyState& state) {
     const ScanHeader& scan = context.scan;
-    const uint32_t mcusPerRow = context.McusPerRow();
+    const uint32_t columns = context.McusPerRow(), rows = context.McuRows();
     if (context.IsInterleaved()) {
         BlockRun runs[kMaxComponents];
-        for (uint32_t j = 0; j < scan.componentCount; ++j) {
-            const size_t first = size_t{mcuRow} * mcusPerRow * BlocksPerMCU(scan.components[j]);
-            runs[j] = {areas[scan.components[j].component] + 64 * first, nullptr};
-        }
-        return DecodeMCUs({runs, scan.componentCount}, mcusPerRow, context, state);
+        for (uint32_t j = 0; j < scan.componentCount; ++j)
+            runs[j] = {areas[scan.components[j].component], nullptr};
+        return DecodeMCUs({runs, scan.componentCount}, columns * rows, context, state);
     }
 
     // The component's own rows, each in pieces that lie in one MCU of the frame.
     const uint8_t index = scan.components[0].component;
-    const FrameComponent& component = frame.components[index];
-    const uint32_t endRow = std::min((mcuRow + 1) * component.vertical, context.McuRows());
-    for (uint32_t row = mcuRow * component.vertical; row < endRow; ++row) {
-        for (uint32_t column = 0; column < mcusPerRow; column += component.horizontal) {
-            const BlockRun run = {areas[index] + 64 * BlockIndex(frame, component, row, column),
-                                  nullptr};
-            const uint32_t count = std::min<uint32_t>(component.horizontal, mcusPerRow - column);
-            if (!DecodeMCUs({&run, 1}, count, context, state)) {
+    const FrameComponent& component = context.frame.components[index];
+    for (uint32_t row = 0; row < rows; ++row)
+        for (uint32_t column = 0; column < columns; column += component.horizontal) {
+            const BlockRun run = {
+                areas[index] + 64 * BlockIndex(context.frame, component, row, column), nullptr};
+            const uint32_t count = std::min<uint32_t>(component.horizontal, columns - column);
+            if (!DecodeMCUs({&run, 1}, count, context, state))
                 return false;
-            }
         }
-    }
     return true;
 }
 

@@ -19,9 +19,9 @@ struct BlockRun {
 bool DecodeMCUs(std::span<const BlockRun> runs, uint32_t mcuCount, const ScanContext& context,
                 EntropyState& state);
 
-// The part of a scan that lies in one MCU row of the frame, into areas that hold the whole image by
-// frame component, blocks as BlockIndex orders them.
-bool DecodeScanRow(std::span<int16_t* const> areas, uint32_t mcuRow, const ScanContext& context,
-                   EntropyState& state);
+// A whole scan, into areas that hold all of the frame by component, blocks as BlockIndex orders
+// them.
+bool DecodeSequentialScan(std::span<int16_t* const> areas, const ScanContext& context,
+                          EntropyState& state);
 
 } // namespace JexJPEG::Impl

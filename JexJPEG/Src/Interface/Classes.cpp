@@ -1,13 +1,14 @@
 #include "JexJPEG/Classes.h"
 
+#include "Core/Exceptions.h"
+
 namespace JexJPEG {
 
 namespace {
 
 void ThrowIfFailed(int32_t result) {
-    if (result != eJexJPEGErrorNone) {
+    if (result != eJexJPEGErrorNone)
         throw Exception(result);
-    }
 }
 
 // The record of a null object is null.
@@ -17,6 +18,10 @@ const T* Record(const BaseRef<T>* object) {
 }
 
 } // namespace
+
+const char* Exception::what() const noexcept {
+    return Impl::ErrorName(mCode);
+}
 
 // A record's function gets the object as its context and calls the virtual operation of that name.
 

@@ -1,5 +1,5 @@
 #include "Core/Allocation.h"
-#include "Core/Initialise.h"
+#include "Core/Initialize.h"
 #include "Decoding/JPEGDecoder.h"
 #include "Interface/Guard.h"
 #include "Interface/MemoryReader.h"
@@ -39,9 +39,8 @@ int32_t CreateFromReader(const Source& source, const JexJPEGDecoderOptions* opti
                          uint8_t tolerant, const JexJPEGWarningHandler* warningHandler,
                          JexJPEGDecoder** decoder) {
     return GuardAllocating([&] {
-        if (!source.reader || !options || !decoder) {
+        if (!source.reader || !options || !decoder)
             ThrowInvalidArgument();
-        }
         auto handle = std::make_unique<JexJPEGDecoder>();
         handle->decoder = MakeDecoder(source, *options, tolerant, warningHandler);
         *decoder = handle.release();
@@ -52,9 +51,8 @@ int32_t CreateFromMemory(const JexJPEGMemorySource* source, const JexJPEGDecoder
                          uint8_t tolerant, const JexJPEGWarningHandler* warningHandler,
                          JexJPEGDecoder** decoder, CreationMode mode) {
     return GuardAllocating([&] {
-        if (!source || !options || !decoder) {
+        if (!source || !options || !decoder)
             ThrowInvalidArgument();
-        }
         auto handle = std::make_unique<JexJPEGDecoder>();
         handle->data = std::make_unique<JPEGStreamData>(*source);
         const JexJPEGReader reader = handle->data->Reader();
@@ -85,9 +83,8 @@ const ScalePair* FindScalePair(uint16_t first, uint16_t second) {
 // Most functions: arguments that must be there, then one operation of the decoder.
 template<typename Work>
 int32_t WithDecoder(JexJPEGDecoder* decoder, bool argumentsGiven, Work work) {
-    if (!decoder || !argumentsGiven) {
+    if (!decoder || !argumentsGiven)
         return eJexJPEGErrorInvalidArgument;
-    }
     return Guard([&] { work(*decoder->decoder); });
 }
 
@@ -95,10 +92,9 @@ int32_t WithDecoder(JexJPEGDecoder* decoder, bool argumentsGiven, Work work) {
 
 int32_t JexJPEGInitialize(const JexJPEGAllocatorHooks* hooks) {
     return Guard([&] {
-        if (!hooks || !hooks->allocate || !hooks->free) {
+        if (!hooks || !hooks->allocate || !hooks->free)
             ThrowInvalidArgument();
-        }
-        InitialiseLibrary(*hooks);
+        InitializeLibrary(*hooks);
     });
 }
 
@@ -107,9 +103,8 @@ void JexJPEGTerminate() {
 }
 
 int32_t JexJPEGDecoderOptionsInit(JexJPEGDecoderOptions* options) {
-    if (!options) {
+    if (!options)
         return eJexJPEGErrorInvalidArgument;
-    }
     *options = {1, 1, 0, 0, nullptr};
     return eJexJPEGErrorNone;
 }
@@ -117,9 +112,6 @@ int32_t JexJPEGDecoderOptionsInit(JexJPEGDecoderOptions* options) {
 int32_t JexJPEGDecoderCreate(const JexJPEGReader* source, const JexJPEGDecoderOptions* options,
                              uint8_t tolerant, const JexJPEGWarningHandler* warningHandler,
                              JexJPEGDecoder** decoder, uint32_t scaleMode) {
-    if (scaleMode > static_cast<uint32_t>(CreationMode::ThreeQuarters)) {
-        return eJexJPEGErrorInvalidArgument;
-    }
     return CreateFromReader({source, true, static_cast<CreationMode>(scaleMode)}, options, tolerant,
                             warningHandler, decoder);
 }
@@ -138,9 +130,8 @@ int32_t JexJPEGDecoderCreateFromMemoryScaled(const JexJPEGMemorySource* source,
                                              JexJPEGDecoder** decoder, uint16_t first,
                                              uint16_t second) {
     const ScalePair* pair = FindScalePair(first, second);
-    if (!options || !pair || (IsReduced(pair->mode) && !HasDivisors(*options, 1))) {
+    if (!options || !pair || (IsReduced(pair->mode) && !HasDivisors(*options, 1)))
         return eJexJPEGErrorInvalidArgument;
-    }
     return CreateFromMemory(source, options, tolerant, warningHandler, decoder, pair->mode);
 }
 
@@ -186,18 +177,16 @@ int32_t JexJPEGDecoderHasFastPath(JexJPEGDecoder* decoder, uint8_t* hasFastPath)
 int32_t JexJPEGDecoderHasMoreRows(JexJPEGDecoder* decoder, uint8_t* hasMoreRows) {
     return WithDecoder(decoder, true, [&](JPEGDecoderBase& base) {
         const bool more = base.HasMoreRows();
-        if (hasMoreRows) {
+        if (hasMoreRows)
             *hasMoreRows = more;
-        }
     });
 }
 
 int32_t JexJPEGDecoderGetStripeInfo(JexJPEGDecoder* decoder, JexJPEGStripe* stripe) {
     return WithDecoder(decoder, true, [&](JPEGDecoderBase& base) {
         const JexJPEGStripe next = base.GetStripeInfo();
-        if (stripe) {
+        if (stripe)
             *stripe = next;
-        }
     });
 }
 
@@ -222,9 +211,8 @@ int32_t JexJPEGDecoderDecodeScaled(JexJPEGDecoder* decoder, uint32_t colorType,
                                    const JexJPEGPlaneLayout* layout, uint16_t first,
                                    uint16_t second) {
     const ScalePair* pair = FindScalePair(first, second);
-    if (!decoder || !layout || !pair || pair->mode == CreationMode::Eighth) {
+    if (!decoder || !layout || !pair || pair->mode == CreationMode::Eighth)
         return eJexJPEGErrorInvalidArgument;
-    }
     return GuardAllocating([&] { decoder->decoder->DecodeInto(colorType, *layout); });
 }
 

@@ -15,9 +15,8 @@ JexJPEGReader JPEGStreamData::Reader() {
 }
 
 bool JPEGStreamData::Skip(uint32_t count) {
-    if (count > mSource.size - mPosition) {
+    if (count > mSource.size - mPosition)
         return false;
-    }
     mPosition += count;
     return true;
 }
@@ -27,9 +26,8 @@ bool JPEGStreamData::Read(void* buffer, uint32_t count, uint32_t* bytesRead) {
     const uint8_t* next = static_cast<const uint8_t*>(mSource.data) + mPosition;
     std::copy_n(next, available, static_cast<uint8_t*>(buffer));
     mPosition += available;
-    if (bytesRead) {
+    if (bytesRead)
         *bytesRead = available;
-    }
     return available != 0;
 }
 

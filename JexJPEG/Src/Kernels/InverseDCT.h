@@ -3,7 +3,7 @@
 // Samples leave as centred eighths: v stands for the sample 128 + v / 8.
 #pragma once
 
-#include "Kernels/InstructionSet.h"
+#include <Processor/InstructionSet.h>
 
 #include <cstddef>
 #include <cstdint>
@@ -21,74 +21,41 @@ struct DequantTable {
     uint16_t values[64];
 };
 
-// The decoder's inverse-DCT entry. Writes row r, column c to out[r * step + c]; step may be
-// negative. Coefficients are in natural order; those at zigzag positions from "count" on are zero.
-// The reduction factors are (1, 1) for 8 x 8 samples, (2, 2) for 4 x 4, (4, 4) for 2 x 2, any
-// other pair for 6 x 6; the rows of a reduced block lie step / 2, step / 4 or step * 3 / 4 apart.
-using IDCTEntry = void (*)(int16_t* out, const int16_t* coefficients, int32_t step,
-                           const DequantTable& table, int32_t count, uint16_t horizontalReduction,
-                           uint16_t verticalReduction);
-
-void IDCTDispatchScalar(int16_t* out, const int16_t* coefficients, int32_t step,
-                        const DequantTable& table, int32_t count, uint16_t horizontalReduction,
-                        uint16_t verticalReduction);
-// Equal to the scalar family but for single units from the 4 x 4 corner.
-void IDCTDispatchVector(int16_t* out, const int16_t* coefficients, int32_t step,
-                        const DequantTable& table, int32_t count, uint16_t horizontalReduction,
-                        uint16_t verticalReduction);
-void IDCTDispatchVectorAVX2(int16_t* out, const int16_t* coefficients, int32_t step,
-                            const DequantTable& table, int32_t count, uint16_t horizontalReduction,
-                            uint16_t verticalReduction);
-// Its second stage has 16 bits, which costs a few units of accuracy.
-void IDCTDispatchFast16(int16_t* out, const int16_t* coefficients, int32_t step,
-                        const DequantTable& table, int32_t count, uint16_t horizontalReduction,
-                        uint16_t verticalReduction);
-
-// The entry that the decode options ask for.
-IDCTEntry SelectIDCTEntry(bool vectorKernels, bool fastTransform,
-                          InstructionSet available = AvailableInstructionSet());
-
-// The sample of a block of which only the DC coefficient counts.
-int16_t DCOnlySample(int16_t dc, const DequantTable& table);
-
-// The transforms behind the entries. The corner forms read only the top-left 4 x 4 or 2 x 2
-// coefficients.
-using IDCTKernel = void (*)(int16_t* out, const int16_t* coefficients, int32_t step,
+// Coefficients are in natural order. Writes row r, column c to out[r * step + c]; step may be
+// negative.
+using InverseDCT = void (*)(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
                             const DequantTable& table);
 
-void IDCT8x8(int16_t* out, const int16_t* coefficients, int32_t step, const DequantTable& table);
-void IDCT8x8Corner4(int16_t* out, const int16_t* coefficients, int32_t step,
+// The full-size transforms of one instruction set. Those for a corner read only the top-left 4 x 4
+// or 2 x 2 coefficients.
+struct InverseDCTTable {
+    InverseDCT full;
+    InverseDCT corner4;
+    InverseDCT corner2;
+};
+extern const InverseDCTTable kInverseDCTScalar;
+extern const InverseDCTTable kInverseDCTSSE2; // equal but for single units from the 4 x 4 corner
+extern const InverseDCTTable kInverseDCTAVX2; // equal to those for SSE2
+// For SSE2. Its second stage has 16 bits, which costs a few units of accuracy.
+extern const InverseDCTTable kInverseDCTFast16;
+
+// What the decode options ask for.
+const InverseDCTTable&
+ChooseInverseDCT(bool vectorKernels, bool fastTransform,
+                 Processor::InstructionSet available = Processor::AvailableInstructionSet());
+
+// Low frequencies to fewer samples, the same for every instruction set.
+void IDCTReduced6x6(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
                     const DequantTable& table);
-void IDCT8x8Corner2(int16_t* out, const int16_t* coefficients, int32_t step,
+void IDCTReduced4x4(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
+                    const DequantTable& table);
+void IDCTReduced2x2(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
                     const DequantTable& table);
 
-void IDCT8x8Vector(int16_t* out, const int16_t* coefficients, int32_t step,
-                   const DequantTable& table);
-void IDCT8x8VectorCorner4(int16_t* out, const int16_t* coefficients, int32_t step,
-                          const DequantTable& table);
-void IDCT8x8VectorCorner2(int16_t* out, const int16_t* coefficients, int32_t step,
-                          const DequantTable& table);
-
-void IDCT8x8VectorAVX2(int16_t* out, const int16_t* coefficients, int32_t step,
-                       const DequantTable& table);
-void IDCT8x8VectorCorner4AVX2(int16_t* out, const int16_t* coefficients, int32_t step,
-                              const DequantTable& table);
-void IDCT8x8VectorCorner2AVX2(int16_t* out, const int16_t* coefficients, int32_t step,
-                              const DequantTable& table);
-
-void IDCT8x8Fast16(int16_t* out, const int16_t* coefficients, int32_t step,
-                   const DequantTable& table);
-void IDCT8x8Fast16Corner4(int16_t* out, const int16_t* coefficients, int32_t step,
-                          const DequantTable& table);
-void IDCT8x8Fast16Corner2(int16_t* out, const int16_t* coefficients, int32_t step,
-                          const DequantTable& table);
-
-// Every family uses the same reduced sizes.
-void IDCTReduced4x4(int16_t* out, const int16_t* coefficients, int32_t step,
-                    const DequantTable& table);
-void IDCTReduced2x2(int16_t* out, const int16_t* coefficients, int32_t step,
-                    const DequantTable& table);
-void IDCTReduced6x6(int16_t* out, const int16_t* coefficients, int32_t step,
-                    const DequantTable& table);
+// One block with the cheapest transform that serves it. It becomes size x size samples: 8, 6, 4, 2,
+// or 1 for the DC coefficient alone. Coefficients at zigzag positions from "count" on are zero.
+void TransformBlock(const InverseDCTTable& transforms, int size, int16_t* out,
+                    const int16_t* coefficients, ptrdiff_t step, const DequantTable& table,
+                    int32_t count);
 
 } // namespace JexJPEG::Impl

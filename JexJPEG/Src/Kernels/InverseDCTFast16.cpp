@@ -1,5 +1,4 @@
 // Rows first in 32 bits, then columns in 16 bits with multiply-high instructions.
-#include "Kernels/DispatchIDCT.h"
 #include "Kernels/LanesSSE2.h"
 #include "Kernels/Transform8.h"
 
@@ -37,11 +36,11 @@ Lanes8 Times1082(Lanes8 x) {
 
 struct Block {
     int16_t* out;
-    int32_t step;
+    ptrdiff_t step;
 
     void StorePair(int row, Lanes8 even, Lanes8 odd) const {
-        StoreClamped(out + row * std::ptrdiff_t{step}, (even + odd).v);
-        StoreClamped(out + (7 - row) * std::ptrdiff_t{step}, (even - odd).v);
+        StoreClamped(out + row * step, (even + odd).v);
+        StoreClamped(out + (7 - row) * step, (even - odd).v);
     }
 };
 
@@ -59,9 +58,7 @@ void TransformRows(const int16_t* coefficients, const DequantTable& table, int f
     PackRows(columns, rows);
 }
 
-} // namespace
-
-void IDCT8x8Fast16(int16_t* out, const int16_t* coefficients, int32_t step,
+void IDCT8x8Fast16(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
                    const DequantTable& table) {
     __m128i upper[4], lower[4];
     TransformRows<8>(coefficients, table, 0, upper);
@@ -82,7 +79,7 @@ void IDCT8x8Fast16(int16_t* out, const int16_t* coefficients, int32_t step,
     block.StorePair(3, t10 - t13, t4);
 }
 
-void IDCT8x8Fast16Corner4(int16_t* out, const int16_t* coefficients, int32_t step,
+void IDCT8x8Fast16Corner4(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
                           const DequantTable& table) {
     __m128i rows[4];
     TransformRows<4>(coefficients, table, 0, rows);
@@ -100,7 +97,7 @@ void IDCT8x8Fast16Corner4(int16_t* out, const int16_t* coefficients, int32_t ste
     block.StorePair(3, x0 - x2, t4);
 }
 
-void IDCT8x8Fast16Corner2(int16_t* out, const int16_t* coefficients, int32_t step,
+void IDCT8x8Fast16Corner2(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
                           const DequantTable& table) {
     __m128i rows[4];
     TransformRows<2>(coefficients, table, 0, rows);
@@ -113,11 +110,9 @@ void IDCT8x8Fast16Corner2(int16_t* out, const int16_t* coefficients, int32_t ste
     block.StorePair(3, x0, MultiplyHigh(x1, 13036));       // 0.198913
 }
 
-void IDCTDispatchFast16(int16_t* out, const int16_t* coefficients, int32_t step,
-                        const DequantTable& table, int32_t count, uint16_t horizontalReduction,
-                        uint16_t verticalReduction) {
-    DispatchIDCT<IDCT8x8Fast16, IDCT8x8Fast16Corner4, IDCT8x8Fast16Corner2>(
-        out, coefficients, step, table, count, horizontalReduction, verticalReduction);
-}
+} // namespace
+
+const InverseDCTTable kInverseDCTFast16 = {IDCT8x8Fast16, IDCT8x8Fast16Corner4,
+                                           IDCT8x8Fast16Corner2};
 
 } // namespace JexJPEG::Impl

@@ -15,8 +15,7 @@ namespace {
 constexpr auto kRangeLimit = [] {
     std::array<int16_t, 1024> table{};
     for (int i = 0; i < 1024; ++i)
-        table[i] =
-            static_cast<int16_t>(std::clamp((i < 512 ? i : i - 1024) + 128, 0, 255) * 8 - 1027);
+        table[i] = int16_t(std::clamp((i < 512 ? i : i - 1024) + 128, 0, 255) * 8 - 1027);
     return table;
 }();
 
@@ -26,8 +25,7 @@ int16_t LimitRange(WrappingInt value) {
 
 // Products keep 16 bits.
 WrappingInt Dequantise(const int16_t* coefficients, const DequantTable& table, int position) {
-    return static_cast<int16_t>(
-        (WrappingInt(coefficients[position]) * table.values[position]).value);
+    return int16_t((WrappingInt(coefficients[position]) * table.values[position]).value);
 }
 
 void Transform4(const WrappingInt (&in)[4], WrappingInt (&out)[4]) {
@@ -43,7 +41,7 @@ void Transform4(const WrappingInt (&in)[4], WrappingInt (&out)[4]) {
 
 } // namespace
 
-void IDCTReduced4x4(int16_t* out, const int16_t* coefficients, int32_t step,
+void IDCTReduced4x4(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
                     const DequantTable& table) {
     WrappingInt rows[4][4];
     for (int column = 0; column < 4; ++column) {
@@ -59,11 +57,11 @@ void IDCTReduced4x4(int16_t* out, const int16_t* coefficients, int32_t step,
         Transform4(row, rowOut);
         for (int column = 0; column < 4; ++column)
             out[column] = LimitRange((rowOut[column] + 262144) >> 19);
-        out += step / 2;
+        out += step;
     }
 }
 
-void IDCTReduced2x2(int16_t* out, const int16_t* coefficients, int32_t step,
+void IDCTReduced2x2(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
                     const DequantTable& table) {
     constexpr int32_t k3624 = 29692; // 3.624509785
     WrappingInt rows[2][2];
@@ -77,11 +75,11 @@ void IDCTReduced2x2(int16_t* out, const int16_t* coefficients, int32_t step,
         const WrappingInt even = row[0] << 15, odd = row[1] * k3624;
         out[0] = LimitRange((even + odd + 524288) >> 20);
         out[1] = LimitRange((even - odd + 524288) >> 20);
-        out += step / 4;
+        out += step;
     }
 }
 
-void IDCTReduced6x6(int16_t* out, const int16_t* coefficients, int32_t step,
+void IDCTReduced6x6(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
                     const DequantTable& table) {
     constexpr int32_t k0707 = 5793, k1225 = 10033, k0366 = 2998;
     WrappingInt rows[6][6];
@@ -101,7 +99,6 @@ void IDCTReduced6x6(int16_t* out, const int16_t* coefficients, int32_t step,
         rows[2][column] = (t12 + p2) >> 11;
         rows[3][column] = (t12 - p2) >> 11;
     }
-    const int32_t reducedStep = static_cast<int32_t>(int64_t{step} * 3 / 4);
     for (const auto& w : rows) {
         const WrappingInt t0 = (w[0] + 16) << 13, u = w[4] * k0707, v = w[2] * k1225;
         const WrappingInt t10 = t0 + u + v, t12 = t0 + u - v, t11 = t0 - u - u;
@@ -114,7 +111,7 @@ void IDCTReduced6x6(int16_t* out, const int16_t* coefficients, int32_t step,
         out[4] = LimitRange((t11 - p1) >> 18);
         out[2] = LimitRange((t12 + p2) >> 18);
         out[3] = LimitRange((t12 - p2) >> 18);
-        out += reducedStep;
+        out += step;
     }
 }
 

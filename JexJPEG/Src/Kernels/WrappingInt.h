@@ -12,19 +12,16 @@ struct WrappingInt {
     constexpr WrappingInt(int32_t from) : value(from) {}
 
     friend constexpr WrappingInt operator+(WrappingInt a, WrappingInt b) {
-        return static_cast<int32_t>(static_cast<uint32_t>(a.value) +
-                                    static_cast<uint32_t>(b.value));
+        return int32_t(uint32_t(a.value) + uint32_t(b.value));
     }
     friend constexpr WrappingInt operator-(WrappingInt a, WrappingInt b) {
-        return static_cast<int32_t>(static_cast<uint32_t>(a.value) -
-                                    static_cast<uint32_t>(b.value));
+        return int32_t(uint32_t(a.value) - uint32_t(b.value));
     }
     friend constexpr WrappingInt operator*(WrappingInt a, WrappingInt b) {
-        return static_cast<int32_t>(static_cast<uint32_t>(a.value) *
-                                    static_cast<uint32_t>(b.value));
+        return int32_t(uint32_t(a.value) * uint32_t(b.value));
     }
     friend constexpr WrappingInt operator<<(WrappingInt a, int bits) {
-        return static_cast<int32_t>(static_cast<uint32_t>(a.value) << bits);
+        return int32_t(uint32_t(a.value) << bits);
     }
     friend constexpr WrappingInt operator>>(WrappingInt a, int bits) { return a.value >> bits; }
 };

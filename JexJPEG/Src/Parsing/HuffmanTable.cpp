@@ -10,18 +10,16 @@ constexpr uint32_t kCodeSpace = 1 << 16; // codes are kept left-aligned in 16 bi
 
 bool FitCodeSpace(std::span<const uint8_t, 16> counts) {
     uint32_t used = 0;
-    for (int length = 1; length <= 16; ++length) {
+    for (int length = 1; length <= 16; ++length)
         used += counts[length - 1] * (kCodeSpace >> length);
-    }
     return used <= kCodeSpace;
 }
 
 } // namespace
 
 bool HuffmanTable::Build(std::span<const uint8_t, 16> counts, std::span<const uint8_t> symbols) {
-    if (!FitCodeSpace(counts)) {
+    if (!FitCodeSpace(counts))
         return false;
-    }
     std::copy(counts.begin(), counts.end(), mCounts.begin());
     std::copy(symbols.begin(), symbols.end(), mSymbols.begin());
     std::fill(symbols.size() + mSymbols.begin(), mSymbols.end(), uint8_t{0});
@@ -31,11 +29,10 @@ bool HuffmanTable::Build(std::span<const uint8_t, 16> counts, std::span<const ui
     uint32_t code = 0;
     int32_t index = 0;
     for (int length = 1; length <= 16; ++length) {
-        mOffsets[length] = index - static_cast<int32_t>(code >> (16 - length));
+        mOffsets[length] = index - int32_t(code >> (16 - length));
         for (int i = 0; i < counts[length - 1]; ++i) {
-            if (length <= kLookaheadBits) {
+            if (length <= kLookaheadBits)
                 FillLookahead(code, length, mSymbols[index]);
-            }
             code += kCodeSpace >> length;
             ++index;
         }
@@ -51,24 +48,23 @@ void HuffmanTable::FillLookahead(uint32_t code, int length, uint8_t symbol) {
     const int size = symbol & 15;
     const bool holdsValue = size > 0 && size <= freeBits;
     for (uint32_t rest = 0; rest < 1u << freeBits; ++rest) {
-        mShortCodes[first + rest] = {symbol, static_cast<uint8_t>(length)};
+        mShortCodes[first + rest] = {symbol, uint8_t(length)};
         if (holdsValue) {
             const uint64_t value = uint64_t{rest} << (64 - freeBits);
-            mLookahead[first + rest] = {static_cast<int16_t>(Extend(value, size)),
-                                        static_cast<uint8_t>(symbol >> 4),
-                                        static_cast<uint8_t>(length + size)};
+            mLookahead[first + rest] = {Extend(value, size), uint32_t(symbol >> 4),
+                                        uint32_t(length + size)};
         } else {
-            mLookahead[first + rest] = {0, symbol, static_cast<uint8_t>(length)};
+            mLookahead[first + rest] = {0, symbol, uint32_t(length)};
         }
     }
 }
 
 HuffmanTable::Symbol HuffmanTable::FindLongCode(uint64_t bits) const {
-    const uint32_t next = static_cast<uint32_t>(bits >> 48);
+    const uint32_t next = uint32_t(bits >> 48);
     for (int length = kLookaheadBits + 1; length <= 16; ++length) {
         if (next < mLimits[length]) {
-            const int32_t index = static_cast<int32_t>(next >> (16 - length)) + mOffsets[length];
-            return {mSymbols[index], static_cast<uint8_t>(length)};
+            const int32_t index = int32_t(next >> (16 - length)) + mOffsets[length];
+            return {mSymbols[index], uint8_t(length)};
         }
     }
     return {0, kLongCode};

@@ -9,8 +9,8 @@ namespace JexJPEG::Impl {
 // The number that the top "size" bits stand for, size 1 to 15: with the first bit set they are its
 // value, else they count up from the most negative one.
 constexpr int32_t Extend(uint64_t bits, int size) {
-    const int32_t value = static_cast<int32_t>(bits >> (64 - size));
-    const int32_t isNegative = static_cast<int32_t>(bits >> 63) - 1; // all ones or zero
+    const int32_t value = int32_t(bits >> (64 - size));
+    const int32_t isNegative = int32_t(bits >> 63) - 1; // all ones or zero
     return value - (((1 << size) - 1) & isNegative);
 }
 
@@ -24,13 +24,23 @@ public:
     static constexpr int kLookaheadBits = 10;
     static constexpr uint8_t kLongCode = 255;
 
-    // What the next bits stand for. A value other than 0 is a whole coefficient, "run" zeros before
-    // it and "length" bits with its code. Otherwise "run" is the symbol and "length" its code's
-    // length, or kLongCode.
-    struct Lookahead {
-        int16_t value;
-        uint8_t run;
-        uint8_t length;
+    // What the next bits stand for. A value other than 0 is a whole coefficient, Run() zeros before
+    // it and Length() bits with its code. Otherwise Run() is the symbol and Length() its code's
+    // length, or kLongCode. All in one word, with the length where a shift takes it from: the next
+    // code waits for nothing else.
+    class Lookahead {
+    public:
+        constexpr Lookahead() = default;
+        constexpr Lookahead(int32_t value, uint32_t run, uint32_t length)
+            : mWord(uint32_t(value) << 16 | run << 8 | length) {}
+
+        int32_t Value() const { return int32_t(mWord) >> 16; }
+        uint8_t Run() const { return uint8_t(mWord >> 8); }
+        uint8_t Length() const { return uint8_t(mWord); }
+        bool IsEndOfBlock() const { return mWord < kLongCode; } // symbol 0 of an AC table
+
+    private:
+        uint32_t mWord = 0;
     };
     struct Symbol {
         uint8_t symbol;

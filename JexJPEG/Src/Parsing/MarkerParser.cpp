@@ -42,15 +42,13 @@ bool IsUnsupportedFrame(uint8_t marker) {
 } // namespace
 
 bool MarkerParser::ReadMarkers() {
-    if (!mStarted && !PassStartOfImage()) {
+    if (!mStarted && !PassStartOfImage())
         return false;
-    }
     while (!mEnded) {
         const std::optional<uint8_t> marker = FindNextMarker();
         const Next next = marker ? ReadSegment(*marker) : Next::End;
-        if (next == Next::ScanData) {
+        if (next == Next::ScanData)
             return true;
-        }
         mEnded = next == Next::End;
     }
     return false;
@@ -60,9 +58,8 @@ bool MarkerParser::PassStartOfImage() {
     std::optional<uint8_t> marker;
     do {
         marker = FindNextMarker();
-        if (!marker) {
+        if (!marker)
             return false;
-        }
     } while (*marker != kSOI);
     mStarted = true;
     mContent->OnStartOfImage();
@@ -76,9 +73,8 @@ void MarkerParser::PassEndOfImage() {
             mReader.DropByte();
             continue;
         }
-        if (code == kEOI) {
+        if (code == kEOI)
             mReader.DropTwoBytes();
-        }
         mEnded = true;
     }
 }
@@ -96,31 +92,26 @@ std::optional<uint8_t> MarkerParser::FindNextMarker() {
     uint8_t previous = 0;
     while (mReader.Ensure(1)) {
         const uint8_t byte = mReader.ReadByte();
-        if (previous == 0xFF && byte != 0xFF) {
+        if (previous == 0xFF && byte != 0xFF)
             return byte;
-        }
         previous = byte;
     }
     return std::nullopt;
 }
 
 MarkerParser::Next MarkerParser::ReadSegment(uint8_t marker) {
-    if (IsDataRemnant(marker)) {
+    if (IsDataRemnant(marker))
         return Next::Marker;
-    }
-    if (marker == kSOI) {
+    if (marker == kSOI)
         ThrowError(eJexJPEGErrorNoScanData);
-    }
     if (marker == kEOI) {
         mContent->OnEndOfImage();
         return Next::End;
     }
-    if (const std::optional<uint32_t> length = OpenSegment()) {
+    if (const std::optional<uint32_t> length = OpenSegment())
         return DispatchSegment(marker, *length);
-    }
-    if (mTablesOnly || !mRecovery.Accepts(eJexJPEGErrorDataEndsEarly)) {
+    if (mTablesOnly || !mRecovery.Accepts(eJexJPEGErrorDataEndsEarly))
         ThrowError(eJexJPEGErrorDataEndsEarly);
-    }
     return Next::End;
 }
 
@@ -154,25 +145,22 @@ void MarkerParser::ReadFrameHeader(uint8_t marker, uint32_t length) {
                                     FrameType::Progressive};
     ReadSOF(ReadPayload(length), kTypes[marker - kSOF0], mStream);
     mContent->OnFrameHeader(mStream.frame);
-    if (const int32_t code = mContent->GetAbortCode()) {
+    if (const int32_t code = mContent->GetAbortCode())
         ThrowError(code);
-    }
 }
 
 void MarkerParser::ReadScanHeader(uint32_t length) {
-    if (mStream.scanCount == kMaxScans) {
+    if (mStream.scanCount == kMaxScans)
         ThrowError(eJexJPEGErrorTooManyScans);
-    }
     ++mStream.scanCount;
     ReadSOS(ReadPayload(length), mStream);
     mContent->OnScanHeader(mStream.scan);
 }
 
 void MarkerParser::ReadApplicationSegment(uint8_t number, uint32_t length) {
-    JexJPEGSegmentRequest request = {nullptr, static_cast<uint16_t>(length), number};
-    if (mMetaData && mMetaData->begin) {
+    JexJPEGSegmentRequest request = {nullptr, uint16_t(length), number};
+    if (mMetaData && mMetaData->begin)
         mMetaData->begin(mMetaData->context, number, length, &request);
-    }
     constexpr uint8_t kColorTransform = 14;
     if (!request.buffer && number != kColorTransform) {
         mReader.Skip(length);
@@ -181,10 +169,9 @@ void MarkerParser::ReadApplicationSegment(uint8_t number, uint32_t length) {
 
     const uint32_t wanted = request.buffer ? std::min<uint32_t>(request.length, length) : 0;
     const auto deliver = [&](bool succeeded) {
-        if (request.buffer && mMetaData->data) {
+        if (request.buffer && mMetaData->data)
             mMetaData->data(mMetaData->context, request.appNumber, wanted, request.buffer,
                             succeeded);
-        }
     };
     SegmentPayload payload;
     try {
@@ -195,25 +182,22 @@ void MarkerParser::ReadApplicationSegment(uint8_t number, uint32_t length) {
     }
     std::copy_n(payload.begin(), wanted, static_cast<uint8_t*>(request.buffer));
     deliver(true);
-    if (number == kColorTransform) {
+    if (number == kColorTransform)
         ReadAPP14(payload, mStream);
-    }
 }
 
 std::optional<uint32_t> MarkerParser::OpenSegment() {
-    if (!mReader.Ensure(2)) {
+    if (!mReader.Ensure(2))
         return std::nullopt;
-    }
     // The length counts its own two bytes. One below 2 wraps, and so asks for more than most files
     // have left.
-    const uint16_t length = static_cast<uint16_t>(mReader.ReadU16() - 2);
+    const uint16_t length = uint16_t(mReader.ReadU16() - 2);
     return mReader.Ensure(length) ? std::optional<uint32_t>(length) : std::nullopt;
 }
 
 SegmentPayload MarkerParser::ReadPayload(uint32_t length) {
-    if (mPayload.size() < length) {
+    if (mPayload.size() < length)
         mPayload = DataArray<uint8_t>(length);
-    }
     mReader.Read(mPayload.data(), length);
     return mPayload.span().first(length);
 }
@@ -222,9 +206,8 @@ bool FindStartOfImage(std::span<const uint8_t>& bytes) {
     constexpr uint8_t kStart[] = {0xFF, kSOI};
     const auto found =
         std::search(bytes.begin(), bytes.end(), std::begin(kStart), std::end(kStart));
-    if (found == bytes.end()) {
+    if (found == bytes.end())
         return false;
-    }
     bytes = {found + std::size(kStart), bytes.end()};
     return true;
 }

@@ -15,14 +15,13 @@ constexpr auto kAANFactors = [] {
                                  1.0, 0.785694958, 0.5411951,   0.275899379};
     std::array<float, 64> factors{};
     for (int k = 0; k < 64; ++k)
-        factors[k] = static_cast<float>(scale[k / 8] * scale[k % 8]);
+        factors[k] = float(scale[k / 8] * scale[k % 8]);
     return factors;
 }();
 
 // 16 fraction bits. The largest values of 16-bit tables don't fit.
 int32_t FixedPoint(float scaled) {
-    return static_cast<int32_t>(
-        std::min(scaled * 65536.0 + 0.5, double{std::numeric_limits<int32_t>::max()}));
+    return int32_t(std::min(scaled * 65536.0 + 0.5, double{std::numeric_limits<int32_t>::max()}));
 }
 
 } // namespace
@@ -32,12 +31,11 @@ QuantTableRecord BuildQuantTableRecord(std::span<const uint16_t, 64> values) {
     record.defined = true;
     DequantTable& dequant = record.dequant;
     for (int k = 0; k < 64; ++k) {
-        const int32_t scaled = FixedPoint(static_cast<float>(values[k]) * kAANFactors[k]);
+        const int32_t scaled = FixedPoint(float(values[k]) * kAANFactors[k]);
         dequant.values[k] = values[k];
         dequant.scaled[k] = scaled;
-        dequant.scaledLow[k] = static_cast<int16_t>(scaled);
-        dequant.scaledHigh[k] =
-            static_cast<int16_t>((int64_t{scaled} - dequant.scaledLow[k]) >> 16);
+        dequant.scaledLow[k] = int16_t(scaled);
+        dequant.scaledHigh[k] = int16_t((int64_t{scaled} - dequant.scaledLow[k]) >> 16);
     }
     return record;
 }

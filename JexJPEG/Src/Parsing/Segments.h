@@ -19,8 +19,8 @@ struct ParsedStream {
     FrameHeader frame;
     ScanHeader scan;
     uint32_t scanCount = 0;
-    uint16_t restartInterval = 0; // in MCUs; 0 means none
-    ColorTransform colorTransform = ColorTransform::Unknown;
+    uint16_t restartInterval = 0;                            // in MCUs; 0 means none
+    ColorTransform colorTransform = ColorTransform::Unknown; // as its segment says
 
     QuantTableRecord quantTables[4]; // by the number that a component selects
     HuffmanTables huffmanTables;
@@ -31,6 +31,8 @@ struct ParsedStream {
     QuantTableRecord componentTables[kMaxComponents];
 
     bool HasFrame() const { return frame.type != FrameType::None; }
+    // Components named R, G and B are RGB unless a segment says otherwise.
+    ColorTransform GetColorTransform() const;
 };
 
 // The handler hears of every table as soon as it is read.

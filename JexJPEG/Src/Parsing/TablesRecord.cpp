@@ -23,9 +23,8 @@ void FillHuffmanTables(const ScanHeader& scan, const HuffmanTable (&tables)[4],
         std::ranges::copy(table.Counts(), record.codeCounts[j]);
         std::ranges::copy(table.Symbols(), record.symbols[j]);
         uint8_t first = 0;
-        while (selected(first) != selected(j)) {
+        while (selected(first) != selected(j))
             ++first;
-        }
         record.sharing[j] = first;
     }
 }
@@ -36,15 +35,14 @@ void FillTablesRecord(const ParsedStream& stream, JexJPEGTables& tables) {
     tables = {};
     const FrameHeader& frame = stream.frame;
     for (uint32_t i = 0; i < frame.componentCount; ++i) {
-        for (uint32_t k = 0; k < 64; ++k) {
-            tables.quantisation[i][k] = stream.quantTables[i].dequant.values[kZigzagToNatural[k]];
-        }
+        for (uint32_t k = 0; k < 64; ++k)
+            tables.quantization[i][k] = stream.quantTables[i].dequant.values[kZigzagToNatural[k]];
         tables.horizontalSampling[i] = frame.components[i].horizontal;
         tables.verticalSampling[i] = frame.components[i].vertical;
-        tables.quantisationSelector[i] = frame.components[i].quantTable;
+        tables.quantizationSelector[i] = frame.components[i].quantTable;
     }
     tables.componentCount = frame.componentCount;
-    tables.frameKind = static_cast<uint32_t>(frame.type);
+    tables.frameKind = uint32_t(frame.type);
 
     const ScanHeader& scan = stream.scan;
     FillHuffmanTables(scan, stream.huffmanTables.dc, &ScanComponent::dcTable,

@@ -132,8 +132,7 @@ const uint8_t* ImageResampler::PlaneFilter::FilterRow(uint32_t row) {
     const uint8_t* samples = source.Row(mPlane, mResampler.FirstSourceRow(row));
     if (mResampler.mVertical) {
         mResampler.mFilterColumns(mFullRow.data(), samples, source.RowStep(),
-                                  (*mResampler.mVertical)[row],
-                                  static_cast<uint32_t>(mFullRow.size()));
+                                  (*mResampler.mVertical)[row], uint32_t(mFullRow.size()));
         samples = mFullRow.data();
     }
     if (mResampler.mHorizontal) {

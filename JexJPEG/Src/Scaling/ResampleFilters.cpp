@@ -23,17 +23,17 @@ double Kernel(double x) {
 
 // The source samples under the kernel.
 struct Reach {
-    double centre;
+    double center;
     uint32_t first, end;
 
     Reach(uint32_t target, uint32_t targetSize, uint32_t sourceSize, double scale)
-        : centre((target + 0.5) / targetSize * sourceSize),
-          first(static_cast<uint32_t>(std::max(centre - 2 * scale + 0.5, 0.0))),
-          end(static_cast<uint32_t>(std::min(centre + 2 * scale + 0.5, double(sourceSize)))) {}
+        : center((target + 0.5) / targetSize * sourceSize),
+          first(uint32_t(std::max(center - 2 * scale + 0.5, 0.0))),
+          end(uint32_t(std::min(center + 2 * scale + 0.5, double(sourceSize)))) {}
 };
 
 uint8_t Round(int32_t sum) {
-    return static_cast<uint8_t>(std::clamp((sum + kOne / 2) >> 14, 0, 255));
+    return uint8_t(std::clamp((sum + kOne / 2) >> 14, 0, 255));
 }
 
 uint8_t FilterSample(const uint8_t* samples, ptrdiff_t step, const Contribution& contribution) {
@@ -64,7 +64,7 @@ Contributions::Contributions(uint32_t sourceSize, uint32_t targetSize, double sc
     for (uint32_t i = 0; i < targetSize; ++i) {
         const Reach reach(i, targetSize, sourceSize, scale);
         const auto weight = [&](uint32_t sample) {
-            return Kernel((sample + 0.5 - reach.centre) * (1 / scale));
+            return Kernel((sample + 0.5 - reach.center) * (1 / scale));
         };
         double sum = 0;
         for (uint32_t sample = reach.first; sample < reach.end; ++sample)
@@ -74,7 +74,7 @@ Contributions::Contributions(uint32_t sourceSize, uint32_t targetSize, double sc
         const uint32_t start = std::min(reach.first, lastStart);
         int16_t* weights = mWeights.data() + size_t{mTapCount} * i;
         for (uint32_t sample = reach.first; sample < reach.end; ++sample)
-            weights[sample - start] = static_cast<int16_t>(weight(sample) * factor + 0.5);
+            weights[sample - start] = int16_t(weight(sample) * factor + 0.5);
         mEntries[i] = {start, reach.end - start, weights};
     }
 }
@@ -96,10 +96,9 @@ void FilterColumnsVector(uint8_t* out, const uint8_t* rows, ptrdiff_t rowStep,
             const bool paired = i + 1 < contribution.count;
             const __m128i upper = LoadGroup(column);
             const __m128i lower = paired ? LoadGroup(column + rowStep) : zero;
-            const auto lowerWeight =
-                static_cast<uint32_t>(paired ? contribution.weights[i + 1] : 0);
-            const __m128i weights = _mm_set1_epi32(static_cast<int32_t>(
-                lowerWeight << 16 | static_cast<uint16_t>(contribution.weights[i])));
+            const auto lowerWeight = uint32_t(paired ? contribution.weights[i + 1] : 0);
+            const __m128i weights =
+                _mm_set1_epi32(int32_t(lowerWeight << 16 | uint16_t(contribution.weights[i])));
             const __m128i left = _mm_unpacklo_epi8(upper, lower);
             const __m128i right = _mm_unpackhi_epi8(upper, lower);
             const __m128i pairs[4] = {_mm_unpacklo_epi8(left, zero), _mm_unpackhi_epi8(left, zero),

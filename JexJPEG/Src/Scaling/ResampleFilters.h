@@ -28,7 +28,7 @@ public:
     Contributions(uint32_t sourceSize, uint32_t targetSize, double scale);
 
     const Contribution& operator[](uint32_t target) const { return mEntries[target]; }
-    uint32_t Size() const { return static_cast<uint32_t>(mEntries.size()); }
+    uint32_t Size() const { return uint32_t(mEntries.size()); }
     // Every entry may be read as that many, a multiple of 8: zero weights follow its own, and the
     // samples are still inside the padded row.
     uint32_t TapCount() const { return mTapCount; }

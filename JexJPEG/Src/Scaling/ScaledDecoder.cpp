@@ -15,7 +15,9 @@ constexpr uint32_t kStripeRows = 8;
 JPEGScaledDecoder::JPEGScaledDecoder(const JexJPEGReader& source,
                                      const JexJPEGDecoderOptions& options, bool strict,
                                      const JexJPEGWarningHandler* warningHandler, bool buffered)
-    : mInner(source, options, strict, warningHandler, buffered) {}
+    : mInner(source, options, strict, warningHandler, buffered) {
+    mInner.UseShortStripes();
+}
 
 void JPEGScaledDecoder::ReadHeader(const JexJPEGMetaDataHandler* handler, JexJPEGImageInfo& info,
                                    JexJPEGTables* tables) {
@@ -36,8 +38,7 @@ JexJPEGImageInfo JPEGScaledDecoder::OutputInfo() {
 
 JexJPEGStripe JPEGScaledDecoder::GetStripeInfo() {
     const JexJPEGImageInfo info = OutputInfo();
-    return {static_cast<uint16_t>(mNextRow), 0,
-            static_cast<uint16_t>(std::min(info.outputHeight - mNextRow, kStripeRows)),
+    return {uint16_t(mNextRow), 0, uint16_t(std::min(info.outputHeight - mNextRow, kStripeRows)),
             info.outputWidth};
 }
 
@@ -47,7 +48,6 @@ void JPEGScaledDecoder::Decode(uint32_t colorType, const JexJPEGTiledContentWrit
     if (mNextRow != 0)
         ThrowError(eJexJPEGErrorNoScanData);
     const ContentWriter content(writer);
-    const FinishOnExit finish(content);
     content.Start(stripe.rowCount, stripe.columnCount, false);
     JexJPEGPlaneLayout layout = {};
     for (; stripe.rowCount > 0; stripe = GetStripeInfo()) {
@@ -55,6 +55,7 @@ void JPEGScaledDecoder::Decode(uint32_t colorType, const JexJPEGTiledContentWrit
         DecodeNextStripe(layout);
         content.TileDone(stripe, layout);
     }
+    content.Finish();
 }
 
 void JPEGScaledDecoder::DecodeNextStripe(const JexJPEGPlaneLayout& layout) {

@@ -26,18 +26,20 @@ public:
     // Makes the rows from first to end - 1 available and forgets those before them.
     void Provide(uint32_t first, uint32_t end);
     const uint8_t* Row(uint32_t plane, uint32_t row) const { return Place(plane, row); }
-    ptrdiff_t RowStep() const { return static_cast<ptrdiff_t>(mRowStep); }
+    ptrdiff_t RowStep() const { return ptrdiff_t(mRowStep); }
 
 private:
     uint8_t* Place(uint32_t plane, uint32_t row) const {
         return mSamples.data() + (size_t{plane} * mCapacity + row - mFirst) * mRowStep;
     }
-    void Forget(uint32_t rowsBefore);
+    // For so many more rows; forgets those before.
+    void MakeRoom(uint32_t rowsBefore, uint32_t count);
 
     RowSource& mSource;
     uint32_t mPlaneCount;
     size_t mRowStep;
-    uint32_t mCapacity; // rows of each plane
+    uint32_t mMostRows;
+    uint32_t mCapacity = 0; // rows of each plane
     uint32_t mFirst = 0;
     uint32_t mEnd = 0;
     DataArray<uint8_t> mSamples;

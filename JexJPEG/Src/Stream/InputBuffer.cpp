@@ -22,17 +22,16 @@ void InputBuffer::Clear() {
 void InputBuffer::Append(std::span<const uint8_t> bytes) {
     const uint64_t needed = uint64_t{mSize} + bytes.size();
     if (needed > mCapacity) {
-        if (needed > UINT32_MAX) {
+        if (needed > UINT32_MAX)
             ThrowError(eJexJPEGErrorForeignException);
-        }
         const uint64_t capacity = std::clamp<uint64_t>(2 * needed, kFirstCapacity, UINT32_MAX);
         void* grown = ReallocateMemory(mBytes.get(), mSize, capacity);
         mBytes.release(); // freed when it was copied
         mBytes.reset(static_cast<uint8_t*>(grown));
-        mCapacity = static_cast<uint32_t>(capacity);
+        mCapacity = uint32_t(capacity);
     }
     std::copy(bytes.begin(), bytes.end(), mBytes.get() + mSize);
-    mSize = static_cast<uint32_t>(needed);
+    mSize = uint32_t(needed);
 }
 
 void InputBuffer::EndInterval(Interval interval) {

@@ -22,7 +22,7 @@ public:
     void Append(std::span<const uint8_t> bytes);
     void AppendByte(uint8_t byte) { Append({&byte, 1}); }
     void EndInterval(Interval interval);
-    uint32_t IntervalCount() const { return static_cast<uint32_t>(mIntervals.size()); }
+    uint32_t IntervalCount() const { return uint32_t(mIntervals.size()); }
 
     // Moves on to the next interval, at first to the first one. Past the last one all are missing.
     Interval OpenNextInterval();

@@ -8,14 +8,12 @@ int32_t RestartSplitter::CopyRestartIntervals(InputBuffer& band, uint32_t count)
     band.Clear();
     while (band.IntervalCount() < count) {
         if (mMissing == 0 && mPosition == Position::BehindInterval) {
-            if (const int32_t code = PassMarker()) {
+            if (const int32_t code = PassMarker())
                 return code;
-            }
         }
         if (mPosition == Position::End) {
-            if (!mEarlyEndAccepted && !mRecovery.Accepts(eJexJPEGErrorDataEndsEarly)) {
+            if (!mEarlyEndAccepted && !mRecovery.Accepts(eJexJPEGErrorDataEndsEarly))
                 return eJexJPEGErrorDataEndsEarly;
-            }
             mEarlyEndAccepted = true;
             band.EndInterval(InputBuffer::Interval::Missing);
         } else if (mMissing > 0) {
@@ -53,9 +51,8 @@ InputBuffer::Interval RestartSplitter::CopyInterval(InputBuffer& band) {
             found ? static_cast<const uint8_t*>(found) - window.data() : window.size();
         band.Append(window.first(run));
         mReader.Advance(run);
-        if (!found) {
+        if (!found)
             continue;
-        }
         if (!mReader.Ensure(2)) {
             mReader.DropByte(); // half a marker
             break;

@@ -25,7 +25,7 @@ public:
     // Bytes at hand; 0 only at the end of the data.
     uint32_t BytesAvailable() {
         Ensure(1);
-        return static_cast<uint32_t>(Window().size());
+        return uint32_t(Window().size());
     }
 
     // Each throws -106 when the source ends or fails first.
@@ -38,7 +38,7 @@ public:
     }
     uint16_t ReadU16() {
         DropTwoBytes();
-        return static_cast<uint16_t>(mNext[-2] << 8 | mNext[-1]);
+        return uint16_t(mNext[-2] << 8 | mNext[-1]);
     }
     void Read(void* buffer, uint32_t count);
     // Throws -107 when the source can't skip that far.
@@ -60,9 +60,8 @@ protected:
 
 private:
     const uint8_t* Need(uint32_t count) {
-        if (Window().size() < count) {
+        if (Window().size() < count)
             Fetch(count);
-        }
         return mNext;
     }
     void Fetch(uint32_t count);

@@ -21,7 +21,7 @@ uint32_t Schedule(void* worker, const JexThreading::Task* task) {
 uint64_t Wait(void* worker) {
     auto* waiting = static_cast<Worker*>(worker);
     waiting->Wait();
-    return static_cast<uint64_t>(waiting->GetResult()) << 32;
+    return uint64_t(waiting->GetResult()) << 32;
 }
 
 void ReleaseWorker(void* worker) {

@@ -18,6 +18,7 @@ struct ProcessPool {
     std::mutex lock;
     std::shared_ptr<ThreadPool> pool;
     uint32_t maxThreads = 0;
+    std::mutex destruction; // whoever comes second returns no earlier
 };
 
 // Never destroyed: pool threads and late decoders may outlive the static objects.
@@ -61,7 +62,7 @@ uint32_t GetProcessorCount() {
 #ifdef __linux__
     cpu_set_t allowed;
     if (sched_getaffinity(0, sizeof allowed, &allowed) == 0)
-        return static_cast<uint32_t>(std::max(CPU_COUNT(&allowed), 1));
+        return uint32_t(std::max(CPU_COUNT(&allowed), 1));
 #endif
     return std::max(std::thread::hardware_concurrency(), 1u);
 }
@@ -87,6 +88,7 @@ void SetMaxThreads(uint32_t cap) {
 
 void DestroyThreadPool() {
     auto& process = Process();
+    const std::lock_guard destruction(process.destruction);
     std::shared_ptr<ThreadPool> pool;
     {
         std::lock_guard lock(process.lock);

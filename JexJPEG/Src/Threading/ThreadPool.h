@@ -23,7 +23,7 @@ public:
     bool Submit(const Task& task) { return mQueue.Push(task); }
     // Runs what is queued, then ends the threads. Must not be called from a task.
     void Shutdown();
-    uint32_t ThreadCount() const { return static_cast<uint32_t>(mThreads.size()); }
+    uint32_t ThreadCount() const { return uint32_t(mThreads.size()); }
 
 private:
     TaskQueue mQueue;

@@ -80,14 +80,13 @@ uint32_t GenericWorker::Schedule(const Task& task) {
 
 void GenericWorker::Wait() {
     std::unique_lock held(mWork->lock);
-    while (true) {
+    while (true)
         if (!mWork->tasks.empty())
             mWork->RunNext(held);
         else if (mWork->running != 0)
             mWork->changed.wait(held);
         else
             return;
-    }
 }
 
 std::unique_ptr<Worker> CreateWorker(uint32_t kind) {

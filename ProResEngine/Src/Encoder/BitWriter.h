@@ -9,6 +9,8 @@
 // time, the last byte completed with zero bits.
 class ProResBitWriter {
 public:
+    static constexpr uint32_t kMaxCodeBits = 56;
+
     ProResBitWriter(uint8_t* output, int64_t limitBytes)
         : mStart(output), mOutput(output),
           mLimitBits(limitBytes > 0 ? uint64_t(limitBytes) * 8 : 0) {}

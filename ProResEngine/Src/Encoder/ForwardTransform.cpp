@@ -1,7 +1,7 @@
 #include "Encoder/ForwardTransform.h"
 
-#include "Common/InstructionSet.h"
 #include "Encoder/TransformPasses.h"
+#include <Processor/InstructionSet.h>
 
 using namespace ProResTransform;
 
@@ -17,10 +17,10 @@ __m128i TransformRow(__m128i row, const RowPairWeights& weights, int32_t firstRo
     const __m128i pair01 = _mm_shuffle_epi32(sumsAndDifferences, _MM_SHUFFLE(2, 0, 2, 0));
     const __m128i pair23 = _mm_shuffle_epi32(sumsAndDifferences, _MM_SHUFFLE(3, 1, 3, 1));
 
-    const __m128i low = _mm_add_epi32(_mm_madd_epi16(pair01, LoadRow(weights.low01)),
-                                      _mm_madd_epi16(pair23, LoadRow(weights.low23)));
-    const __m128i high = _mm_add_epi32(_mm_madd_epi16(pair01, LoadRow(weights.high01)),
-                                       _mm_madd_epi16(pair23, LoadRow(weights.high23)));
+    const __m128i low = _mm_add_epi32(_mm_madd_epi16(pair01, Load16Bytes(weights.low01)),
+                                      _mm_madd_epi16(pair23, Load16Bytes(weights.low23)));
+    const __m128i high = _mm_add_epi32(_mm_madd_epi16(pair01, Load16Bytes(weights.high01)),
+                                       _mm_madd_epi16(pair23, Load16Bytes(weights.high23)));
     const __m128i lowRounding = _mm_setr_epi32(firstRounding, kHalf, kHalf, kHalf);
     return _mm_packs_epi32(_mm_srai_epi32(_mm_add_epi32(low, lowRounding), kRowShift),
                            _mm_srai_epi32(_mm_add_epi32(high, _mm_set1_epi32(kHalf)), kRowShift));
@@ -29,31 +29,31 @@ __m128i TransformRow(__m128i row, const RowPairWeights& weights, int32_t firstRo
 void Transform(const int16_t* source, int16_t* destination) {
     __m128i rows[8];
     for (int v = 0; v < 8; ++v)
-        rows[v] = LoadRow(source + 8 * v);
+        rows[v] = Load16Bytes(source + 8 * v);
     if (IsFlat(rows)) {
         StoreFlat(source[0], destination);
         return;
     }
     TransformColumns(rows);
     for (int v = 0; v < 8; ++v)
-        StoreRow(destination + 8 * v,
-                 TransformRow(rows[v], kRowPairWeights[kRowClass[v]], kFirstRounding[v]));
+        Store16Bytes(destination + 8 * v,
+                     TransformRow(rows[v], kRowPairWeights[kRowClass[v]], kFirstRounding[v]));
 }
 
 void Quantise(const int16_t* coefficients, int16_t* levels, const int16_t* reciprocal) {
     const __m128i zero = _mm_setzero_si128();
     for (int i = 0; i < 64; i += 8) {
-        const __m128i value = LoadRow(coefficients + i);
+        const __m128i value = Load16Bytes(coefficients + i);
         // Four times the magnitude has to saturate: extreme chroma would change its sign. Negative
         // numbers reach one further.
         const __m128i negated = _mm_min_epi16(value, _mm_sub_epi16(zero, value));
         const __m128i twice = _mm_adds_epi16(negated, negated);
-        const __m128i k = LoadRow(reciprocal + i);
+        const __m128i k = Load16Bytes(reciprocal + i);
         const __m128i product = _mm_mulhi_epi16(_mm_adds_epi16(twice, twice), _mm_adds_epi16(k, k));
         const __m128i level = _mm_srai_epi16(_mm_add_epi16(product, _mm_set1_epi16(1)), 1);
         const __m128i sign =
             _mm_andnot_si128(_mm_cmpeq_epi16(level, zero), _mm_srli_epi16(value, 15));
-        StoreRow(levels + i, _mm_sub_epi16(sign, _mm_add_epi16(level, level)));
+        Store16Bytes(levels + i, _mm_sub_epi16(sign, _mm_add_epi16(level, level)));
     }
 }
 
@@ -62,7 +62,9 @@ void Quantise(const int16_t* coefficients, int16_t* levels, const int16_t* recip
 const ProResEncoder::BlockKernels ProResEncoder::kBlockKernelsSSE2 = {Transform, Quantise};
 
 const ProResEncoder::BlockKernels& ProResEncoder::GetBlockKernels() {
-    static const BlockKernels& chosen = HasAVX2() ? kBlockKernelsAVX2 : kBlockKernelsSSE2;
+    static const BlockKernels& chosen =
+        Processor::AvailableInstructionSet() == Processor::InstructionSet::AVX2 ? kBlockKernelsAVX2
+                                                                                : kBlockKernelsSSE2;
     return chosen;
 }
 

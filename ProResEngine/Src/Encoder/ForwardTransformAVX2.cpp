@@ -20,7 +20,7 @@ namespace {
 using namespace ProResTransform;
 
 __m256i LoadTwice(const int16_t* source) {
-    return _mm256_broadcastsi128_si256(LoadRow(source));
+    return _mm256_broadcastsi128_si256(Load16Bytes(source));
 }
 
 // Two rows with the same weights.
@@ -46,14 +46,14 @@ inline void TransformRows(const __m128i (&columns)[8], int first, int second,
     const __m256i result = _mm256_packs_epi32(
         _mm256_srai_epi32(_mm256_add_epi32(low, lowRounding), kRowShift),
         _mm256_srai_epi32(_mm256_add_epi32(high, _mm256_set1_epi32(kHalf)), kRowShift));
-    StoreRow(destination + 8 * first, _mm256_castsi256_si128(result));
-    StoreRow(destination + 8 * second, _mm256_extracti128_si256(result, 1));
+    Store16Bytes(destination + 8 * first, _mm256_castsi256_si128(result));
+    Store16Bytes(destination + 8 * second, _mm256_extracti128_si256(result, 1));
 }
 
 void Transform(const int16_t* source, int16_t* destination) {
     __m128i rows[8];
     for (int v = 0; v < 8; ++v)
-        rows[v] = LoadRow(source + 8 * v);
+        rows[v] = Load16Bytes(source + 8 * v);
     if (IsFlat(rows)) {
         StoreFlat(source[0], destination);
         return;

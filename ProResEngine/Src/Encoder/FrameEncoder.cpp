@@ -2,6 +2,7 @@
 
 #include "Common/BigEndian.h"
 #include "Sources/RowPreparation.h"
+#include "Syntax/ColorMatrix.h"
 
 #include <algorithm>
 #include <new>
@@ -21,12 +22,6 @@ std::unique_ptr<WorkerPool> StartWorkers(int32_t threadCount, WorkerPool::StartH
     if (!pool)
         throw std::bad_alloc();
     return pool;
-}
-
-uint32_t CodedMatrix(uint32_t matrixCoefficients, uint32_t height) {
-    if (matrixCoefficients == 1 || matrixCoefficients == 6 || matrixCoefficients == 9)
-        return matrixCoefficients;
-    return height < 720 ? 6 : 1;
 }
 
 ProResSourceFrame Field(const ProResSourceFrame& frame, bool isBottom) {

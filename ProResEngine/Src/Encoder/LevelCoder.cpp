@@ -1,7 +1,7 @@
 #include "Encoder/LevelCoder.h"
 
-#include "Common/InstructionSet.h"
 #include "Encoder/CodeTables.h"
+#include <Processor/InstructionSet.h>
 
 #include <algorithm>
 #include <bit>
@@ -153,7 +153,9 @@ const ProResEncoder::LevelCoder ProResEncoder::kLevelCoderSSE2 = {GatherLevels, 
                                                                   WriteLevels};
 
 const ProResEncoder::LevelCoder& ProResEncoder::GetLevelCoder() {
-    static const LevelCoder& chosen = HasAVX2() ? kLevelCoderAVX2 : kLevelCoderSSE2;
+    static const LevelCoder& chosen =
+        Processor::AvailableInstructionSet() == Processor::InstructionSet::AVX2 ? kLevelCoderAVX2
+                                                                                : kLevelCoderSSE2;
     return chosen;
 }
 

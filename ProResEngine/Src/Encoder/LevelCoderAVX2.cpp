@@ -268,7 +268,8 @@ void WriteLevels(const NonzeroLevels& levels, uint32_t begin, uint32_t end,
         const LevelCodes codes = GetCodes(levels, i, LanesBefore(count));
 
         // Two levels have to fit one put.
-        const __m256i isLong = _mm256_cmpgt_epi16(codes.length, _mm256_set1_epi16(28));
+        const __m256i isLong =
+            _mm256_cmpgt_epi16(codes.length, _mm256_set1_epi16(ProResBitWriter::kMaxCodeBits / 2));
         if (!_mm256_testz_si256(isLong, isLong)) {
             writer = local;
             ProResEncoder::kLevelCoderSSE2.write(levels, i, i + count, writer);
@@ -287,8 +288,16 @@ void WriteLevels(const NonzeroLevels& levels, uint32_t begin, uint32_t end,
         alignas(32) uint64_t bits[8], lengths[8];
         StoreInOrder(bits, low.bits, high.bits);
         StoreInOrder(lengths, low.lengths, high.lengths);
-        for (uint32_t pair = 0; pair < (count + 1) / 2; ++pair)
-            local.PutWhole(bits[pair], uint32_t(lengths[pair]));
+        // Four levels mostly fit one put as well. Behind the last one stand codes of no length.
+        for (uint32_t pair = 0; pair < (count + 1) / 2; pair += 2) {
+            const uint32_t first = uint32_t(lengths[pair]), second = uint32_t(lengths[pair + 1]);
+            if (first + second <= ProResBitWriter::kMaxCodeBits) [[likely]] {
+                local.PutWhole(bits[pair] << second | bits[pair + 1], first + second);
+            } else {
+                local.PutWhole(bits[pair], first);
+                local.PutWhole(bits[pair + 1], second);
+            }
+        }
     }
     writer = local;
 }

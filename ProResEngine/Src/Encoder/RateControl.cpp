@@ -86,24 +86,31 @@ void SplitBudget(const ProResSliceRecord& slice, const ProResPlaneSizes& sizes,
 } // namespace
 
 void ProResEncoder::CodeSliceWithRateControl(ProResQuantState& state, ProResSliceRecord& slice) {
-    int32_t scale = ScaleOf(slice.quantiser);
-    int32_t budgets[kPlaneCount];
-    const bool budgeted = slice.mode == kFindQuantiser;
-    if (budgeted) {
-        if (Payload(slice) <= slice.budget)
-            return;
-        const SliceChoice choice = FindScale(slice);
-        scale = choice.scale;
-        SplitBudget(slice, choice.sizes, budgets);
-    }
-
     alignas(32) int16_t levels[kMaxSliceCoefficients];
-    ScaleQuantMatrices(state, scale, int32_t(slice.matrixIndex));
-    QuantiseSlice(state, slice, levels);
-    if (budgeted || slice.writeBits)
-        CodeSliceBudgeted(slice, levels, QuantiserOf(scale), budgeted ? budgets : nullptr);
-    else
-        MeasureSlice(slice, levels, QuantiserOf(scale));
+    const auto quantise = [&](int32_t scale) {
+        ScaleQuantMatrices(state, scale, int32_t(slice.matrixIndex));
+        QuantiseSlice(state, slice, levels);
+    };
+    const int32_t scale = ScaleOf(slice.quantiser);
+    if (slice.mode != kFindQuantiser) {
+        quantise(scale);
+        if (slice.writeBits)
+            CodeSliceBudgeted(slice, levels, QuantiserOf(scale), nullptr);
+        else
+            MeasureSlice(slice, levels, QuantiserOf(scale));
+        return;
+    }
+    if (Payload(slice) <= slice.budget)
+        return;
+
+    // The pass before has written the slice, so the statistics of its levels are still missing.
+    quantise(scale);
+    MeasureSlice(slice, levels, QuantiserOf(scale));
+    const SliceChoice choice = FindScale(slice);
+    int32_t budgets[kPlaneCount];
+    SplitBudget(slice, choice.sizes, budgets);
+    quantise(choice.scale);
+    CodeSliceBudgeted(slice, levels, QuantiserOf(choice.scale), budgets);
 }
 
 namespace {
@@ -164,14 +171,13 @@ uint32_t ChooseQuantiser(Slices slices, const SearchResult& search, int64_t targ
     if (search.predictedSize > target)
         return kMaxQuantiser;
     int64_t decided = 0, sizeLow = 0, sizeHigh = 0;
-    for (const ProResSliceRecord& slice : slices) {
+    for (const ProResSliceRecord& slice : slices)
         if (slice.quantiser != kUndecided) {
             decided += slice.share;
         } else {
             sizeLow += slice.results[search.step - 1].total;
             sizeHigh += slice.results[search.step].total;
         }
-    }
     const auto scaleFor = [&](int64_t size) {
         return ProResRateControl::Interpolate(size - decided, search.scale / 3, sizeLow,
                                               search.scale, sizeHigh);
@@ -245,17 +251,20 @@ void ProResRateControl::FitPicture(Slices slices, const PictureBudget& budget,
     const int64_t overhead = 8 * int64_t(slices.size()) + 8;
     const int64_t limit = budget.maxBytes - overhead;
     const int64_t target = budget.targetBytes - overhead;
-    const auto write = [&] {
+    const auto codeAll = [&](bool writeBits) {
         for (ProResSliceRecord& slice : slices)
-            slice.writeBits = true;
+            slice.writeBits = writeBits;
         runPass();
     };
 
+    const bool isWritten = slices.front().writeBits;
     if (TotalPayload(slices) <= limit) {
-        if (!slices.front().writeBits)
-            write();
+        if (!isWritten)
+            codeAll(true);
         return;
     }
+    if (isWritten)
+        codeAll(false); // the search goes by statistics that only measuring takes
 
     const SearchResult search =
         SearchScale(slices, ScaleOf(budget.initialQuantiser), target, target / budget.macroblocks);
@@ -263,7 +272,7 @@ void ProResRateControl::FitPicture(Slices slices, const PictureBudget& budget,
     for (ProResSliceRecord& slice : slices)
         if (slice.quantiser == kUndecided)
             slice.quantiser = quantiser;
-    write();
+    codeAll(true);
 
     if (TotalPayload(slices) > limit && AllocateBudgets(slices, target, limit, search.threshold))
         runPass();

@@ -31,8 +31,9 @@ struct PictureBudget {
 // Afterwards every slice's codedData is written. The picture keeps maxBytes unless headers and
 // DC codes alone take more.
 //
-// The first pass may measure or write (writeBits, the same for all slices). Writing costs more, but
-// a picture that fits then needs no second pass; the bytes are the same.
+// The first pass may measure or write (writeBits, the same for all slices). After writing, a
+// picture that fits needs no second pass, and one that doesn't is measured first; the bytes are the
+// same.
 void FitPicture(std::span<ProResSliceRecord> slices, const PictureBudget& budget,
                 const std::function<void()>& runPass);
 

@@ -68,11 +68,13 @@ void ProResEncoder::CodeCoefficientsBudgeted(ProResPlaneStatistics& statistics,
     const LevelCoder& coder = GetLevelCoder();
     NonzeroLevels levels;
     coder.gather(blocks, scan, levels);
-    coder.measure(levels, levels.count, statistics);
+    const uint64_t room = writer.Room();
     uint32_t count = levels.count;
-    if (statistics.acBits > writer.Room()) {
-        count = CountFittingLevels(levels, writer.Room());
-        coder.measure(levels, count, statistics);
+    if (count * ProResBitWriter::kMaxCodeBits > room) { // else they fit, whatever they are
+        ProResPlaneStatistics measured;
+        coder.measure(levels, count, measured);
+        if (measured.acBits > room)
+            count = CountFittingLevels(levels, room);
     }
     coder.write(levels, 0, count, writer);
 }

@@ -1,6 +1,7 @@
 // What the forms of the forward transform share: the column pass, and the numbers of the row pass.
 #pragma once
 
+#include "Common/VectorPixels.h"
 #include "Syntax/TransformConstants.h"
 
 #include <cstdint>
@@ -42,14 +43,6 @@ constexpr RowPairWeights MakeRowPairWeights(int rowClass) {
 inline constexpr RowPairWeights kRowPairWeights[4] = {MakeRowPairWeights(0), MakeRowPairWeights(1),
                                                       MakeRowPairWeights(2), MakeRowPairWeights(3)};
 
-[[gnu::always_inline]] inline __m128i LoadRow(const int16_t* source) {
-    return _mm_loadu_si128(reinterpret_cast<const __m128i*>(source));
-}
-
-[[gnu::always_inline]] inline void StoreRow(int16_t* destination, __m128i value) {
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(destination), value);
-}
-
 // A block of one value needs no transform.
 [[gnu::always_inline]] inline bool IsFlat(const __m128i (&rows)[8]) {
     const __m128i first = _mm_set1_epi16(int16_t(_mm_cvtsi128_si32(rows[0])));
@@ -60,10 +53,10 @@ inline constexpr RowPairWeights kRowPairWeights[4] = {MakeRowPairWeights(0), Mak
 }
 
 [[gnu::always_inline]] inline void StoreFlat(int16_t sample, int16_t* destination) {
-    StoreRow(destination, _mm_cvtsi32_si128(uint16_t(4 * sample)));
+    Store16Bytes(destination, _mm_cvtsi32_si128(uint16_t(4 * sample)));
 #pragma GCC unroll 7 // or it becomes a call to memset, which takes longer
     for (int v = 1; v < 8; ++v)
-        StoreRow(destination + 8 * v, _mm_setzero_si128());
+        Store16Bytes(destination + 8 * v, _mm_setzero_si128());
 }
 
 [[gnu::always_inline]] inline __m128i Times(__m128i a, int16_t constant) {

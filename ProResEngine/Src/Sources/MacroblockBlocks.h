@@ -3,7 +3,7 @@
 // eight pixels become samples.
 #pragma once
 
-#include "Sources/VectorPixels.h"
+#include "Common/VectorPixels.h"
 #include "Syntax/Macroblock.h"
 
 #include <cstdint>

@@ -1,9 +1,11 @@
 // How the RGB layouts are read, four pixels at a time, and what turns them into Y'CbCr.
 #pragma once
 
-#include "Sources/VectorPixels.h"
-#include "Syntax/ColourMatrix.h"
+#include "Common/VectorPixels.h"
+#include "Syntax/ColorMatrix.h"
 
+#include <algorithm>
+#include <cstring>
 #include <xmmintrin.h>
 
 namespace ProResEncoder {
@@ -16,43 +18,34 @@ struct RgbPixels { // four
 
 // Every layout states its bytes per pixel and its range, black to white.
 
-struct Argb8Layout {
-    static constexpr int32_t kBytesPerPixel = 4;
-    static constexpr double kRange = 255;
-    static RgbPixels Read(const uint8_t* src) {
-        const __m128i pixels = Load16Bytes(src);
-        const __m128i mask = _mm_set1_epi32(255);
-        return {_mm_cvtepi32_ps(_mm_and_si128(_mm_srli_epi32(pixels, 8), mask)),
-                _mm_cvtepi32_ps(_mm_and_si128(_mm_srli_epi32(pixels, 16), mask)),
-                _mm_cvtepi32_ps(_mm_srli_epi32(pixels, 24))};
-    }
-};
-
 enum class ByteOrder { Little, Big };
 
-// Ten bits a channel, blue above `UnusedLowBits`, then green and red.
-template<ByteOrder Order, int UnusedLowBits>
-struct Rgb10Layout {
+// A word of 32 bits; each channel is named by its lowest bit.
+template<ByteOrder Order, int Bits, int Red, int Green, int Blue>
+struct PackedRgbLayout {
     static constexpr int32_t kBytesPerPixel = 4;
-    static constexpr double kRange = 1023;
+    static constexpr double kRange = (1 << Bits) - 1;
     static RgbPixels Read(const uint8_t* src) {
         __m128i pixels = Load16Bytes(src);
         if constexpr (Order == ByteOrder::Big) {
             pixels = SwapBytesOfWords(pixels);
             pixels = _mm_or_si128(_mm_slli_epi32(pixels, 16), _mm_srli_epi32(pixels, 16));
         }
-        const __m128i mask = _mm_set1_epi32(1023);
-        return {
-            _mm_cvtepi32_ps(_mm_and_si128(_mm_srli_epi32(pixels, UnusedLowBits + 20), mask)),
-            _mm_cvtepi32_ps(_mm_and_si128(_mm_srli_epi32(pixels, UnusedLowBits + 10), mask)),
-            _mm_cvtepi32_ps(_mm_and_si128(_mm_srli_epi32(pixels, UnusedLowBits), mask)),
-        };
+        return {Channel<Red>(pixels), Channel<Green>(pixels), Channel<Blue>(pixels)};
+    }
+
+private:
+    template<int LowestBit>
+    static __m128 Channel(__m128i pixels) {
+        return _mm_cvtepi32_ps(
+            _mm_and_si128(_mm_srli_epi32(pixels, LowestBit), _mm_set1_epi32((1 << Bits) - 1)));
     }
 };
 
-using R10kLayout = Rgb10Layout<ByteOrder::Big, 2>;
-using R210Layout = Rgb10Layout<ByteOrder::Big, 0>;
-using N302Layout = Rgb10Layout<ByteOrder::Little, 2>;
+using Argb8Layout = PackedRgbLayout<ByteOrder::Little, 8, 8, 16, 24>;
+using R10kLayout = PackedRgbLayout<ByteOrder::Big, 10, 22, 12, 2>;
+using R210Layout = PackedRgbLayout<ByteOrder::Big, 10, 20, 10, 0>;
+using N302Layout = PackedRgbLayout<ByteOrder::Little, 10, 22, 12, 2>;
 
 // Big-endian A, R, G and B. What lies outside the range goes on as it is.
 template<int Black, int White>
@@ -117,6 +110,14 @@ const RgbToYCbCrCoefficients& SelectCoefficients(uint32_t matrixCoefficients) {
     default:
         return bt601;
     }
+}
+
+// Fills a group from its first `count` pixels; the last of them repeats.
+template<typename Layout, size_t Bytes>
+void CompleteGroup(uint8_t (&group)[Bytes], const uint8_t* src, int32_t count) {
+    constexpr int32_t pixelBytes = Layout::kBytesPerPixel;
+    for (int32_t i = 0; i < int32_t(Bytes) / pixelBytes; ++i)
+        std::memcpy(group + i * pixelBytes, src + std::min(i, count - 1) * pixelBytes, pixelBytes);
 }
 
 // One output component of four pixels. The order of the sums is part of the result.

@@ -18,18 +18,4 @@ uint32_t PreparedPixelFormat(uint32_t pixelFormat, uint32_t chromaFormat);
 ProResSourceFrame PrepareRows(const ProResSourceFrame& rows, uint32_t chromaFormat,
                               uint32_t matrixCoefficients, AlignedBuffer<uint8_t>& strip);
 
-using RowConverter = void(const uint8_t* src, int32_t srcRowBytes, uint8_t* dst,
-                          int32_t dstRowBytes, int32_t width, int32_t rows,
-                          uint32_t matrixCoefficients);
-
-// Replace the chroma of every even pixel by the [1 2 1] / 4 average of it and its neighbours.
-// `dst` may be `src`.
-RowConverter FilterChroma8, FilterChromaV408, FilterChroma16, FilterChromaFloat;
-
-// Write "v216" in whole pairs of pixels, 8 bytes for every two or one left over. "v210" rows hold
-// whole groups of six pixels; nothing is written when they are too short for that.
-RowConverter UnpackV210Rows;
-RowConverter ConvertArgb8BandToV216, ConvertR10kBandToV216, ConvertR210BandToV216;
-RowConverter ConvertB64aBandToV216, ConvertB64vBandToV216;
-
 } // namespace ProResEncoder

@@ -85,6 +85,9 @@ public:
 
 using AsyncExecutorPtr = std::shared_ptr<AsyncExecutor>;
 
+// Whether the executor accepted the task; an empty pointer accepts none. The flags have no effect.
+QUON_API bool CallAsyncImpl(const AsyncExecutorPtr& executor, OneTimeFunction task, uint32_t flags);
+
 // Runs at most `concurrency` tasks at a time on the parent's threads and owns the parent; with 1
 // they run strictly in posting order.
 class QUON_API AsyncThreadedSubExecutor : public AsyncExecutor {};

@@ -1,0 +1,117 @@
+// All eight columns, then all eight rows, in one register.
+//
+// Only the code between the two pragmas is made for AVX2, so that nothing else which the linker may
+// share with other files runs on a processor without it.
+#include "Kernels/InverseDCT.h"
+
+#include <immintrin.h>
+
+#ifdef __clang__
+#pragma clang attribute push(__attribute__((target("avx2"))), apply_to = function)
+#else
+#pragma GCC push_options
+#pragma GCC target("avx2")
+#endif
+
+#include "Kernels/Transform8.h"
+
+namespace JexJPEG::Impl {
+
+namespace {
+
+struct Lanes8 {
+    __m256i v = _mm256_setzero_si256();
+
+    Lanes8() = default;
+    Lanes8(__m256i from) : v(from) {}
+};
+
+Lanes8 operator+(Lanes8 a, Lanes8 b) {
+    return _mm256_add_epi32(a.v, b.v);
+}
+Lanes8 operator-(Lanes8 a, Lanes8 b) {
+    return _mm256_sub_epi32(a.v, b.v);
+}
+Lanes8 operator>>(Lanes8 a, int bits) {
+    return _mm256_srai_epi32(a.v, bits);
+}
+
+// Within each 128-bit half.
+void Transpose4x4(const Lanes8* rows, __m256i (&columns)[4]) {
+    const __m256i a = _mm256_unpacklo_epi32(rows[0].v, rows[1].v);
+    const __m256i b = _mm256_unpacklo_epi32(rows[2].v, rows[3].v);
+    const __m256i c = _mm256_unpackhi_epi32(rows[0].v, rows[1].v);
+    const __m256i d = _mm256_unpackhi_epi32(rows[2].v, rows[3].v);
+    columns[0] = _mm256_unpacklo_epi64(a, b);
+    columns[1] = _mm256_unpackhi_epi64(a, b);
+    columns[2] = _mm256_unpacklo_epi64(c, d);
+    columns[3] = _mm256_unpackhi_epi64(c, d);
+}
+
+// Four columns of eight rows; rows r and r + 4 share a register.
+__m256i PackPair(const Lanes8& even, const Lanes8& odd) {
+    return _mm256_packs_epi32((even >> 16).v, (odd >> 16).v);
+}
+
+void StoreRows(int16_t* out, ptrdiff_t step, int row, __m256i samples) {
+    samples = _mm256_max_epi16(samples, _mm256_set1_epi16(-1024));
+    samples = _mm256_min_epi16(samples, _mm256_set1_epi16(1016));
+    int16_t* upper = out + row * step;
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(upper), _mm256_castsi256_si128(samples));
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(upper + 4 * step),
+                     _mm256_extracti128_si256(samples, 1));
+}
+
+template<int Corner>
+void IDCT8x8(int16_t* out, const int16_t* coefficients, ptrdiff_t step, const DequantTable& table) {
+    constexpr bool kNegatedProduct = Corner == 4;
+
+    Lanes8 rows[8];
+    for (int row = 0; row < Corner; ++row) {
+        const __m128i c = _mm_loadu_si128(reinterpret_cast<const __m128i*>(coefficients + 8 * row));
+        const __m256i factors =
+            _mm256_load_si256(reinterpret_cast<const __m256i*>(table.scaled + 8 * row));
+        rows[row] = _mm256_mullo_epi32(_mm256_cvtepi16_epi32(c), factors);
+    }
+    Transform8<Corner, kNegatedProduct>(rows);
+
+    __m256i upper[4], lower[4]; // columns c and c + 4 share a register
+    Transpose4x4(rows, upper);
+    Transpose4x4(rows + 4, lower);
+    Lanes8 columns[8];
+    for (int column = 0; column < 4; ++column) {
+        columns[column] = _mm256_permute2x128_si256(upper[column], lower[column], 0x20);
+        if constexpr (Corner == 8)
+            columns[column + 4] = _mm256_permute2x128_si256(upper[column], lower[column], 0x31);
+    }
+    Transform8<Corner, kNegatedProduct>(columns);
+
+    const Lanes8 rounding = _mm256_set1_epi32(32767);
+    for (auto& column : columns)
+        column = column + rounding;
+    const __m256i c01 = PackPair(columns[0], columns[1]), c23 = PackPair(columns[2], columns[3]);
+    const __m256i c45 = PackPair(columns[4], columns[5]), c67 = PackPair(columns[6], columns[7]);
+    const __m256i c02 = _mm256_unpacklo_epi16(c01, c23), c13 = _mm256_unpackhi_epi16(c01, c23);
+    const __m256i c46 = _mm256_unpacklo_epi16(c45, c67), c57 = _mm256_unpackhi_epi16(c45, c67);
+    const __m256i left01 = _mm256_unpacklo_epi16(c02, c13);
+    const __m256i left23 = _mm256_unpackhi_epi16(c02, c13);
+    const __m256i right01 = _mm256_unpacklo_epi16(c46, c57);
+    const __m256i right23 = _mm256_unpackhi_epi16(c46, c57);
+    StoreRows(out, step, 0, _mm256_unpacklo_epi64(left01, right01));
+    StoreRows(out, step, 1, _mm256_unpackhi_epi64(left01, right01));
+    StoreRows(out, step, 2, _mm256_unpacklo_epi64(left23, right23));
+    StoreRows(out, step, 3, _mm256_unpackhi_epi64(left23, right23));
+}
+
+} // namespace
+
+} // namespace JexJPEG::Impl
+
+#ifdef __clang__
+#pragma clang attribute pop
+#else
+#pragma GCC pop_options
+#endif
+
+const JexJPEG::Impl::InverseDCTTable JexJPEG::Impl::kInverseDCTAVX2 = {IDCT8x8<8>, IDCT8x8<4>,
+                                                                       IDCT8x8<2>};

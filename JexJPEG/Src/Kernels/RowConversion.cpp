@@ -1,0 +1,172 @@
+#include "Kernels/RowConversion.h"
+
+#include <algorithm>
+#include <array>
+
+namespace JexJPEG::Impl {
+
+namespace {
+
+using Samples = std::array<int32_t, 4>; // of one pixel, by plane
+
+// Calls convert(position in the components) for each pixel, and writes the first "planeCount" of
+// the samples that it answers.
+template<class Convert>
+void ConvertPixels(const RowConversion& rows, int planeCount, Convert convert) {
+    const int64_t columnStep = rows.planes->columnStep;
+    uint8_t* const* const planes = rows.planes->planes;
+    for (int64_t row = 0; row < rows.rows; ++row) {
+        const ptrdiff_t source = row * rows.step;
+        int64_t target =
+            (rows.firstRow + row) * rows.planes->rowStep + rows.firstColumn * columnStep;
+        for (int32_t i = 0; i < rows.count; ++i, target += columnStep) {
+            const Samples samples = convert(source + i);
+            if (rows.fillFirstPlane)
+                planes[0][target] = rows.fillByte;
+            for (int plane = 0; plane < planeCount; ++plane)
+                planes[rows.fillFirstPlane + plane][target] = uint8_t(samples[size_t(plane)]);
+        }
+    }
+}
+
+int32_t Sample(int16_t value) {
+    return std::clamp(128 + ((value + 3) >> 3), 0, 255);
+}
+
+// Colours with 19 fraction bits, before rounding.
+struct WideColor {
+    int32_t red, green, blue;
+};
+
+// 16 fraction bits for a value in eighths. Chroma within half a sample of neutral counts as none.
+int32_t ChromaProduct(int32_t factor, int16_t chroma) {
+    return chroma >= -4 && chroma <= 4 ? 0 : factor * chroma;
+}
+
+WideColor ConvertYCbCr(const RowConversion& rows, ptrdiff_t at) {
+    const int16_t cb = rows.components[1][at], cr = rows.components[2][at];
+    const int32_t luma = (rows.components[0][at] + 1024) * 65536;
+    return {luma + ChromaProduct(91881, cr),                                  // 1.402
+            luma - ChromaProduct(46802, cr) - ChromaProduct(22554, cb) - 768, // 0.71414, 0.34414
+            luma + ChromaProduct(116130, cb)};                                // 1.772
+}
+
+// An exact half goes down.
+int32_t Round(int32_t wide) {
+    return std::clamp((wide + 262143) >> 19, 0, 255);
+}
+
+// The colours of four-component images stop one step short of both ends.
+int32_t RoundInk(int32_t wide) {
+    constexpr int32_t kStep = 1 << 19;
+    if (wide < kStep)
+        return 0;
+    return wide > 254 * kStep ? 255 : (wide + 262143) >> 19;
+}
+
+Samples RGBFromCMYK(const RowConversion& rows, ptrdiff_t at) {
+    const int32_t black = Sample(rows.components[3][at]);
+    const auto color = [&](int i) { return Sample(rows.components[i][at]) * black / 255; };
+    return {color(0), color(1), color(2)};
+}
+
+Samples RGBFromYCCK(const RowConversion& rows, ptrdiff_t at) {
+    const int32_t black = Sample(rows.components[3][at]);
+    const WideColor inks = ConvertYCbCr(rows, at);
+    const auto color = [black](int32_t ink) { return (255 - RoundInk(ink)) * black / 255; };
+    return {color(inks.red), color(inks.green), color(inks.blue)};
+}
+
+Samples YCbCrFromRGB(const Samples& rgb) {
+    const auto component = [&rgb](const ColorWeights& weights) {
+        const int32_t sum = weights.red * rgb[0] + weights.green * rgb[1] + weights.blue * rgb[2];
+        return std::min((sum + weights.offset) >> 15, 255);
+    };
+    return {component(kYCbCrWeights[0]), component(kYCbCrWeights[1]), component(kYCbCrWeights[2])};
+}
+
+void CopyComponents(const RowConversion& rows, int count) {
+    ConvertPixels(rows, count, [&](ptrdiff_t at) {
+        Samples samples = {};
+        for (int i = 0; i < count; ++i)
+            samples[size_t(i)] = Sample(rows.components[i][at]);
+        return samples;
+    });
+}
+
+void ConvertRowsNative(const RowConversion& rows) {
+    CopyComponents(rows, rows.componentCount);
+}
+
+void ConvertRowsFirstComponent(const RowConversion& rows) {
+    CopyComponents(rows, 1);
+}
+
+void ConvertRowsGreyToRGB(const RowConversion& rows) {
+    ConvertPixels(rows, 3, [&](ptrdiff_t at) {
+        const int32_t grey = Sample(rows.components[0][at]);
+        return Samples{grey, grey, grey};
+    });
+}
+
+void ConvertRowsYCbCrToRGB(const RowConversion& rows) {
+    ConvertPixels(rows, 3, [&](ptrdiff_t at) {
+        const WideColor color = ConvertYCbCr(rows, at);
+        return Samples{Round(color.red), Round(color.green), Round(color.blue)};
+    });
+}
+
+void ConvertRowsCMYKToRGB(const RowConversion& rows) {
+    ConvertPixels(rows, 3, [&](ptrdiff_t at) { return RGBFromCMYK(rows, at); });
+}
+
+void ConvertRowsYCCKToRGB(const RowConversion& rows) {
+    ConvertPixels(rows, 3, [&](ptrdiff_t at) { return RGBFromYCCK(rows, at); });
+}
+
+void ConvertRowsYCCKToCMYK(const RowConversion& rows) {
+    ConvertPixels(rows, 4, [&](ptrdiff_t at) {
+        const WideColor color = ConvertYCbCr(rows, at);
+        return Samples{255 - Round(color.red), 255 - Round(color.green), 255 - Round(color.blue),
+                       Sample(rows.components[3][at])};
+    });
+}
+
+void ConvertRowsGreyToYCbCr(const RowConversion& rows) {
+    ConvertPixels(rows, 3, [&](ptrdiff_t at) {
+        return Samples{Sample(rows.components[0][at]), 128, 128};
+    });
+}
+
+void ConvertRowsRGBToYCbCr(const RowConversion& rows) {
+    const auto& c = rows.components;
+    ConvertPixels(rows, 3, [&](ptrdiff_t at) {
+        return YCbCrFromRGB({Sample(c[0][at]), Sample(c[1][at]), Sample(c[2][at])});
+    });
+}
+
+void ConvertRowsCMYKToYCbCr(const RowConversion& rows) {
+    ConvertPixels(rows, 3, [&](ptrdiff_t at) { return YCbCrFromRGB(RGBFromCMYK(rows, at)); });
+}
+
+void ConvertRowsYCCKToYCbCr(const RowConversion& rows) {
+    ConvertPixels(rows, 3, [&](ptrdiff_t at) { return YCbCrFromRGB(RGBFromYCCK(rows, at)); });
+}
+
+} // namespace
+
+const RowConverterTable kRowConvertersScalar = {
+    .native = ConvertRowsNative,
+    .firstComponent = ConvertRowsFirstComponent,
+    .greyToRGB = ConvertRowsGreyToRGB,
+    .yCbCrToRGB = ConvertRowsYCbCrToRGB,
+    .cmykToRGB = ConvertRowsCMYKToRGB,
+    .ycckToRGB = ConvertRowsYCCKToRGB,
+    .ycckToCMYK = ConvertRowsYCCKToCMYK,
+    .greyToYCbCr = ConvertRowsGreyToYCbCr,
+    .rgbToYCbCr = ConvertRowsRGBToYCbCr,
+    .cmykToYCbCr = ConvertRowsCMYKToYCbCr,
+    .ycckToYCbCr = ConvertRowsYCCKToYCbCr,
+};
+
+} // namespace JexJPEG::Impl

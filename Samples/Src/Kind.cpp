@@ -1,0 +1,33 @@
+#include "Samples/Kind.h"
+
+#include <algorithm>
+
+namespace Samples {
+
+namespace {
+
+// Registrars of other files may come before this file's statics.
+std::vector<Kind>& Registered() {
+    static std::vector<Kind> kinds;
+    return kinds;
+}
+
+} // namespace
+
+KindRegistrar::KindRegistrar(std::initializer_list<Kind> kinds) {
+    Registered().insert(Registered().end(), kinds);
+}
+
+std::vector<Kind> Kinds() {
+    std::vector<Kind> kinds = Registered();
+    std::ranges::sort(kinds, {}, &Kind::name);
+    return kinds;
+}
+
+std::vector<Kind> KindsOf(Wendrix::CodecType type) {
+    std::vector<Kind> kinds = Kinds();
+    std::erase_if(kinds, [&](const Kind& kind) { return kind.type != type; });
+    return kinds;
+}
+
+} // namespace Samples

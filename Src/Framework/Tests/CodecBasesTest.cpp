@@ -1,0 +1,107 @@
+#include "Wendrix/CodecFactory.h"
+
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+using namespace Wendrix;
+
+namespace {
+
+struct PlainCompressor : CompressorBase {};
+struct PlainDecompressor : DecompressorBase {
+    using DecompressorBase::TraceIdentifier;
+};
+
+struct ThrowingDecompressor : DecompressorBase {
+    CodecErrorType DecompressPixels(const void*, size_t, int, int, quonmediatypes::PixelFormat,
+                                    KPixHand& output, PerFrameSettings) override {
+        output = reinterpret_cast<KPixHand>(this);
+        throw std::runtime_error("damaged");
+    }
+};
+
+} // namespace
+
+TEST(CodecBases, WhatACodecDoesNotImplementAnswersFailure) {
+    const auto compressor = std::make_shared<PlainCompressor>();
+    PixelFormats formats;
+    std::shared_ptr<quoncore::allocator::RecycledMemory> buffer;
+    size_t size = 7;
+    const CodecErrorType compressorAnswers[] = {
+        compressor->GetSupportedPixelFormats(formats),
+        compressor->Reserved1(),
+        compressor->Reserved2(),
+        compressor->Reserved3(),
+        compressor->BeginCompression(1, 1, false, 0, {}, {}),
+        compressor->CompressPixels("", 1, 1, buffer, size),
+    };
+    for (const CodecErrorType answer : compressorAnswers)
+        EXPECT_EQ(answer, CodecErrorType::Failed);
+    compressor->EndCompression();
+
+    const auto decompressor = std::make_shared<PlainDecompressor>();
+    DecompressorOutputs outputs;
+    KPixHand pixels = nullptr;
+    const auto context = std::make_shared<PlainCompressor>();
+    const CodecErrorType decompressorAnswers[] = {
+        decompressor->BeginDecompression(1, 1, {}, {}, {}),
+        decompressor->SetSharedContext(context),
+        decompressor->GetSupportedOutputs(outputs),
+        decompressor->GetSupportedPixelFormats(formats),
+        decompressor->DecompressPixels("", 1, 1, 1, {}, pixels, {}),
+        decompressor->DecompressPixelsWithSettings("", 1, 1, 1, {}, pixels, {}),
+        decompressor->DecompressPixelsMultipleSamplesAsync({}, {}, 1, 1, {}, {}, {}),
+    };
+    for (const CodecErrorType answer : decompressorAnswers)
+        EXPECT_EQ(answer, CodecErrorType::Failed);
+    decompressor->EndDecompression();
+    EXPECT_TRUE(formats.empty());
+    EXPECT_TRUE(outputs.empty());
+    EXPECT_EQ(size, 7u);
+    EXPECT_EQ(context.use_count(), 1);
+
+    EXPECT_FALSE(decompressor->DecompressToVideoFrame(nullptr, "", 1, {}));
+    EXPECT_TRUE(decompressor->Initialize());
+    EXPECT_FALSE(decompressor->SupportsSharedContext());
+    EXPECT_FALSE(decompressor->Reserved12());
+    EXPECT_FALSE(decompressor->Reserved13());
+    EXPECT_FALSE(decompressor->RequestCancel());
+    EXPECT_EQ(decompressor->Reserved16(), 0);
+    EXPECT_EQ(decompressor->GetCodecVendor(), CodecVendor::Software);
+    EXPECT_EQ(decompressor->TraceIdentifier(), -1);
+    decompressor->SetTraceIdentifier(int64_t(5) << 40);
+    EXPECT_EQ(decompressor->TraceIdentifier(), int64_t(5) << 40);
+}
+
+TEST(CodecBases, WhatADecodeThrowsBecomesAnAnswerThatIsReportedOnce) {
+    const auto decompressor = std::make_shared<ThrowingDecompressor>();
+    KPixHand pixels = nullptr;
+    EXPECT_EQ(decompressor->DecompressPixelsWithSettings("", 1, 1, 1, {}, pixels, {}),
+              CodecErrorType::Exception);
+    pixels = nullptr;
+    int calls = 0;
+    const CodecErrorType answer = decompressor->DecompressPixelsAsync(
+        [&](CodecErrorType result, KPixHand handle) {
+            ++calls;
+            EXPECT_EQ(result, CodecErrorType::Exception);
+            EXPECT_EQ(handle, reinterpret_cast<KPixHand>(decompressor.get()));
+        },
+        "", 1, 1, 1, {}, pixels, {});
+    EXPECT_EQ(answer, CodecErrorType::Exception);
+    EXPECT_EQ(calls, 1);
+
+    const auto throwOnce = [&](CodecErrorType, KPixHand) {
+        ++calls;
+        throw std::logic_error("completion");
+    };
+    calls = 0;
+    EXPECT_THROW(decompressor->DecompressPixelsAsync(throwOnce, "", 1, 1, 1, {}, pixels, {}),
+                 std::logic_error);
+    EXPECT_EQ(calls, 1);
+
+    pixels = nullptr; // nobody would hear of the frame: it isn't decoded
+    EXPECT_EQ(decompressor->DecompressPixelsAsync({}, "", 1, 1, 1, {}, pixels, {}),
+              CodecErrorType::InvalidArgument);
+    EXPECT_EQ(pixels, nullptr);
+}
