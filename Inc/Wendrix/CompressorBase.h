@@ -23,7 +23,7 @@ using PixelFormats = std::vector<quonmediatypes::PixelFormat,
 //
 // Answers: None; Failed for what a codec doesn't implement or can't do, such as no memory;
 // InvalidArgument for pixels, sizes, formats or parameters that it doesn't take. After a failure
-// `output` and `outputSize` hold no frame. A compressor may throw std::bad_alloc and nothing else.
+// `outputSize` is 0. A compressor may throw std::bad_alloc and nothing else.
 //
 // The operations stand in the order of their slots: hosts are built against it.
 class WENDRIX_API CompressorBase : public quoncore::utility::EnableSharedAs {

@@ -25,11 +25,11 @@ std::string ToText(const NamedValue& value) {
 } // namespace
 
 void ReportFailure(const ReportChannel& channel, std::string_view text,
-                   std::initializer_list<NamedValue> values, const std::source_location& site) {
+                   std::initializer_list<NamedValue> values, const char* file, int line,
+                   const char* function) {
     if (quoncore::logging::LoggingIsEnabled()) {
         quoncore::logging::LogMessage message(channel.level, std::string(channel.name),
-                                              std::string(text), site.file_name(), int(site.line()),
-                                              site.function_name());
+                                              std::string(text), file, line, function);
         for (const NamedValue& value : values)
             message.values.emplace_back(value.name, ToText(value));
         if (channel.hasStack)
@@ -37,12 +37,12 @@ void ReportFailure(const ReportChannel& channel, std::string_view text,
         quoncore::logging::Log(message);
     }
     if (quoncore::debug::TraceEnabled(channel.name, channel.level, true)) {
-        std::ostringstream line;
-        line << text;
+        std::ostringstream trace;
+        trace << text;
         for (const NamedValue& value : values)
-            line << ", " << value.name << ": " << ToText(value);
-        line << EndLineCRLF;
-        quoncore::debug::Trace(channel.level, channel.name, line.str());
+            trace << ", " << value.name << ": " << ToText(value);
+        trace << EndLineCRLF;
+        quoncore::debug::Trace(channel.level, channel.name, trace.str());
     }
 }
 

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <initializer_list>
-#include <source_location>
 #include <string_view>
 #include <variant>
 
@@ -25,7 +24,7 @@ struct NamedValue {
 // Tells of one failed call or check, once: a record in the host's log, and the trace line
 // "<text>, <name>: <value>". For codecs whose reports support reads; all others use Fail.
 void ReportFailure(const ReportChannel& channel, std::string_view text,
-                   std::initializer_list<NamedValue> values,
-                   const std::source_location& site = std::source_location::current());
+                   std::initializer_list<NamedValue> values, const char* file = __builtin_FILE(),
+                   int line = __builtin_LINE(), const char* function = __builtin_FUNCTION());
 
 } // namespace Wendrix::Framework

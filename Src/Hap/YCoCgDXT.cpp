@@ -22,9 +22,10 @@ int Green(uint16_t endpoint) {
     return bits << 2 | bits >> 4;
 }
 
-// Turns six times a chroma value into the value less 128, divided by the scale.
+// Turns six times a chroma value into the value less 128, divided by the scale to the nearest. The
+// offset is odd, so that no sum is a multiple of the divisor: a rounded reciprocal is exact then.
 struct ChromaScale {
-    int16_t offset; // odd: no sum is a multiple of the divisor, so the reciprocal need not be exact
+    int16_t offset;
     int16_t reciprocal; // of 6 * scale, in 1/65536
 };
 constexpr auto kChromaScales = [] {

@@ -9,8 +9,7 @@
 namespace Wendrix::JPEG {
 
 // Takes an image to a picture that is smaller: its top left part. The image comes in stripes, so
-// that the memory follows what is decoded, not the size that a header claims. Only a progressive
-// image is a single stripe, which comes when all of it was read.
+// that the memory follows what is decoded, not the size that a header claims.
 class CroppingWriter final : public JexJPEG::TiledContentWriter {
 public:
     CroppingWriter(const PixelOrder& order, const Framework::PixelRows& picture, int width,

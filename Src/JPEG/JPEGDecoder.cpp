@@ -81,6 +81,7 @@ CodecErrorType JPEGDecompressor::DecompressPixels(const void* data, size_t size,
     JexJPEGDecodeOptions options;
     JexJPEGDecoderGetOptions(decoder.Get(), &options);
     JexJPEG::MakeTaskScheduler(&options.taskScheduler, 0); // the library's worker pool
+    options.shortStripes = 1;
     JexJPEGDecoderSetOptions(decoder.Get(), &options);
     JexJPEGImageInfo image;
     decoder.ReadHeader(image);

@@ -4,6 +4,7 @@
 
 #include "Wendrix/CodecFactory.h"
 
+#include <quoncore/config.h>
 #include <Samples/Picture.h>
 #include <Session/HostSession.h>
 #include <ToolOutput.h>
@@ -13,7 +14,9 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include <unistd.h>
@@ -55,6 +58,15 @@ protected:
         KPixHand handle = pixels.Handle();
         return decompressor.DecompressPixels(exact.data(), exact.size(), width, height, format,
                                              handle, {});
+    }
+
+    // Of an initialiser that the session has run; hosts know codecs by these names and flags.
+    static std::optional<uint32_t> FlagsOfRegistrar(std::string_view name) {
+        using enum quoncore::config::InitializerOutcome;
+        for (const auto& info : quoncore::config::ListInitializers())
+            if (info.name == name && info.outcome == Completed)
+                return info.flags;
+        return std::nullopt;
     }
 
 private:

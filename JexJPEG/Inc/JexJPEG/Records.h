@@ -177,6 +177,7 @@ struct JexJPEGDecodeOptions {
     uint8_t fastTransform;              // the vector transform with its own rounding
     uint8_t reserved;                   // must not be 1
     uint8_t parallelRestartIntervals;   // decode restart intervals in parallel bands
+    uint8_t shortStripes;               // else a progressive image is a single stripe
 
     // JexJPEGDecoderDecodeToWriter then delivers a progressive image's quantised coefficients in
     // place of samples, unless it has two components. The writer gives one buffer for the image as

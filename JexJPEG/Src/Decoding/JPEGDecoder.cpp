@@ -247,7 +247,8 @@ uint32_t JPEGDecoder::McuRowsPerStripe() const {
     if (mBands)
         return mBands->RowsPerStripe();
     const uint32_t mcuRows = mStream.frame.McuRows();
-    return mShortStripes ? std::clamp(mOptions.threadCount, 1u, mcuRows) : mcuRows;
+    return mShortStripes || mOptions.shortStripes ? std::clamp(mOptions.threadCount, 1u, mcuRows)
+                                                  : mcuRows;
 }
 
 void JPEGDecoder::Decode(uint32_t colorType, const JexJPEGTiledContentWriter& writer) {
@@ -279,7 +280,7 @@ void JPEGDecoder::DecodeWithMode(uint32_t colorType, const JexJPEGTiledContentWr
         else if (DeliversProgressiveCoefficients())
             DecodeProgressiveCoefficients();
         else
-            DecodeScans(mStream.frame.IsProgressive() ? mStream.frame.McuRows() : 1);
+            DecodeScans(mStream.frame.IsProgressive() ? McuRowsPerStripe() : 1);
     });
 }
 

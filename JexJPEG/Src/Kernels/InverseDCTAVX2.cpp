@@ -6,12 +6,7 @@
 
 #include <immintrin.h>
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx2"))), apply_to = function)
-#else
-#pragma GCC push_options
-#pragma GCC target("avx2")
-#endif
+#include <Processor/BeginAVX2.h>
 
 #include "Kernels/Transform8.h"
 
@@ -107,11 +102,7 @@ void IDCT8x8(int16_t* out, const int16_t* coefficients, ptrdiff_t step, const De
 
 } // namespace JexJPEG::Impl
 
-#ifdef __clang__
-#pragma clang attribute pop
-#else
-#pragma GCC pop_options
-#endif
+#include <Processor/EndAVX2.h>
 
 const JexJPEG::Impl::InverseDCTTable JexJPEG::Impl::kInverseDCTAVX2 = {IDCT8x8<8>, IDCT8x8<4>,
                                                                        IDCT8x8<2>};

@@ -6,12 +6,7 @@
 #include <cstring>
 #include <immintrin.h>
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx2"))), apply_to = function)
-#else
-#pragma GCC push_options
-#pragma GCC target("avx2")
-#endif
+#include <Processor/BeginAVX2.h>
 
 namespace JexJPEG::Impl {
 
@@ -111,10 +106,6 @@ Words Descale(const Sums& a, int32_t offset) {
 
 #include "Kernels/RowConversionVector.h"
 
-#ifdef __clang__
-#pragma clang attribute pop
-#else
-#pragma GCC pop_options
-#endif
+#include <Processor/EndAVX2.h>
 
 const JexJPEG::Impl::RowConverterTable JexJPEG::Impl::kRowConvertersAVX2 = kVectorConverters;

@@ -1,6 +1,7 @@
 // The vector converters, written once for every width of vector. The including file defines, for
 // its instruction set:
-//     Words   sixteen signed 16-bit words, one for each pixel of a group; sums wrap
+//     Samples sixteen bytes, one for each pixel of a group
+//     Words   sixteen signed 16-bit words; their sums wrap
 //     Sums    sixteen 32-bit sums of products
 // and the functions on them that are called below.
 //

@@ -8,12 +8,7 @@
 
 #include <immintrin.h>
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx2"))), apply_to = function)
-#else
-#pragma GCC push_options
-#pragma GCC target("avx2")
-#endif
+#include <Processor/BeginAVX2.h>
 
 namespace {
 
@@ -89,10 +84,6 @@ void Quantise(const int16_t* coefficients, int16_t* levels, const int16_t* recip
 
 } // namespace
 
-#ifdef __clang__
-#pragma clang attribute pop
-#else
-#pragma GCC pop_options
-#endif
+#include <Processor/EndAVX2.h>
 
 const ProResEncoder::BlockKernels ProResEncoder::kBlockKernelsAVX2 = {Transform, Quantise};

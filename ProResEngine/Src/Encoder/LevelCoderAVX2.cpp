@@ -63,12 +63,7 @@ constexpr BookShapes kLevelShapes = MakeShapes(ProResCodec::kLevelBooks);
 
 } // namespace
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx2,bmi2,popcnt"))), apply_to = function)
-#else
-#pragma GCC push_options
-#pragma GCC target("avx2,bmi2,popcnt")
-#endif
+#include <Processor/BeginAVX2.h>
 
 namespace {
 
@@ -304,11 +299,7 @@ void WriteLevels(const NonzeroLevels& levels, uint32_t begin, uint32_t end,
 
 } // namespace
 
-#ifdef __clang__
-#pragma clang attribute pop
-#else
-#pragma GCC pop_options
-#endif
+#include <Processor/EndAVX2.h>
 
 const ProResEncoder::LevelCoder ProResEncoder::kLevelCoderAVX2 = {GatherLevels, MeasureLevels,
                                                                   WriteLevels};

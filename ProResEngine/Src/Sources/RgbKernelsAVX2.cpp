@@ -10,12 +10,7 @@
 
 #include <immintrin.h>
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx2"))), apply_to = function)
-#else
-#pragma GCC push_options
-#pragma GCC target("avx2")
-#endif
+#include <Processor/BeginAVX2.h>
 
 namespace ProResEncoder {
 namespace {
@@ -196,8 +191,4 @@ const RgbKernels kRgbKernelsAVX2 = {
 
 } // namespace ProResEncoder
 
-#ifdef __clang__
-#pragma clang attribute pop
-#else
-#pragma GCC pop_options
-#endif
+#include <Processor/EndAVX2.h>

@@ -8,12 +8,7 @@
 
 #include <immintrin.h>
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx2"))), apply_to = function)
-#else
-#pragma GCC push_options
-#pragma GCC target("avx2")
-#endif
+#include <Processor/BeginAVX2.h>
 
 // A sample's ten bits lie in two neighbouring bytes, from bit 0, 2 or 4 on. A product shifts them
 // to the top of their word.
@@ -33,8 +28,4 @@ void ProResEncoder::UnpackV210GroupsAVX2(const uint8_t* src, uint8_t* dst, int32
     }
 }
 
-#ifdef __clang__
-#pragma clang attribute pop
-#else
-#pragma GCC pop_options
-#endif
+#include <Processor/EndAVX2.h>

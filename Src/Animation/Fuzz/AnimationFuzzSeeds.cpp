@@ -2,10 +2,12 @@
 #include <Samples/Kind.h>
 #include <Samples/MovingPicture.h>
 #include <SeedFiles.h>
+#include <Session/HostSession.h>
 
 int main(int argc, char** argv) {
     if (argc != 2)
         return 1;
+    const Session::HostSession session; // one of the kinds is the library's own work
     SeedFiles seeds(argv[1]);
     for (const Samples::Kind& kind : Samples::Kinds()) {
         const Samples::Stream stream = kind.make(Samples::DrawFilm(2, 32, 16));

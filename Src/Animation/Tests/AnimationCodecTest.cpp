@@ -67,6 +67,10 @@ protected:
 
 } // namespace
 
+TEST_F(AnimationCodec, RegistersItself) {
+    EXPECT_EQ(FlagsOfRegistrar("Wendrix::AnimationCodec"), 4u);
+}
+
 TEST_F(AnimationCodec, OtherProgramsReadItsFrames) {
     for (const int depth : {24, 32}) {
         SCOPED_TRACE(depth);

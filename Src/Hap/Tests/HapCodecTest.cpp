@@ -79,6 +79,10 @@ Bytes FourAlphas() {
 
 } // namespace
 
+TEST_F(HapCodec, RegistersItself) {
+    EXPECT_EQ(FlagsOfRegistrar("Wendrix::HapCodec"), 4u);
+}
+
 TEST_F(HapCodec, OffersOnlyBGRA) {
     ASSERT_TRUE(mDecompressor);
     EXPECT_EQ(mDecompressor->GetCodecVendor(), CodecVendor::Software);

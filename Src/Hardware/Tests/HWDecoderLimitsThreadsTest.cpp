@@ -55,6 +55,13 @@ TEST(HWDecoderLimits, SurplusDecrementsNeverLeaveACountBelowZero) {
     EXPECT_EQ(GetHWDecoderCount(CodecVendor::AMD, false), 0);
 }
 
+TEST(HWDecoderLimits, APlaceThatSomebodyElseGaveBackIsntSubtractedTwice) {
+    HWDecoderSlot slot = HWDecoderSlot::Take(CodecVendor::Intel, true, 2);
+    DecrementHWDecoderCount(CodecVendor::Intel, true);
+    slot.Release();
+    EXPECT_EQ(GetHWDecoderCount(CodecVendor::Intel, true), 0);
+}
+
 TEST(HWDecoderLimits, CountsBySizeAndVendor) {
     EXPECT_TRUE(IsUHDResolution(3840, 2160));
     EXPECT_TRUE(IsUHDResolution(2160, 3840));

@@ -50,7 +50,7 @@ Bytes::iterator Find(Bytes& image, uint8_t marker) {
     return found;
 }
 
-constexpr uint8_t kBaselineFrame = 0xC0, kProgressiveFrame = 0xC2, kScan = 0xDA,
+constexpr uint8_t kBaselineFrame = 0xC0, kProgressiveFrame = 0xC2, kScan = 0xDA, kEndOfImage = 0xD9,
                   kColorSegment = 0xEE;
 
 Bytes WithoutColorSegment(Bytes image) {
@@ -95,6 +95,11 @@ long PeakMegabytes() {
 }
 
 } // namespace
+
+TEST_F(JPEGCodec, RegistersItself) {
+    EXPECT_EQ(FlagsOfRegistrar("Wendrix::JPEGCodec"), 10u);
+    EXPECT_EQ(FlagsOfRegistrar("Wendrix::JPEGDecode"), 4u);
+}
 
 TEST_F(JPEGCodec, HasTheColorsThatOtherProgramsSee) {
     const Bytes rgb = MakeImage("cjpeg -quality 95 -rgb @");
@@ -227,20 +232,25 @@ TEST_F(JPEGCodec, RefusesWhatItCannotDecode) {
 
 TEST_F(JPEGCodec, MemoryFollowsThePictureNotTheHeader) {
     const Picture pixels(kPixelFormat_bgrx, kWidth, kHeight);
-    const Bytes progressive = MakeImage("cjpeg -progressive @");
-    // One grey, whose blocks are a few bits that are all 0.
-    Bytes plain = WithSize(MakeImage("cjpeg -grayscale -optimize @", "color=c=gray:s=83x50"),
-                           kBaselineFrame, 8000, 8000);
-    const auto scan = Find(plain, kScan);
-    plain.erase(scan + 2 + scan[3], plain.end());
-    plain.resize(plain.size() + 1'000'000);
-
     const long before = PeakMegabytes();
-    EXPECT_EQ(
-        Decode(WithSize(progressive, kProgressiveFrame, 65500, 65500), kPixelFormat_bgrx, pixels),
-        CodecErrorType::Exception);
-    EXPECT_EQ(Decode(plain, kPixelFormat_bgrx, pixels), CodecErrorType::None);
-    EXPECT_LT(PeakMegabytes() - before, 100); // 256 MB are the pixels of the second one
+    const struct {
+        const char* encoder;
+        uint8_t frame;
+    } cases[] = {{"cjpeg -grayscale -optimize @", kBaselineFrame},
+                 {"cjpeg -grayscale -progressive @", kProgressiveFrame}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.encoder);
+        Bytes image = WithSize(MakeImage(c.encoder, "color=c=gray:s=83x50"), c.frame, 8000, 8000);
+        EXPECT_EQ(Decode(image, kPixelFormat_bgrx, pixels), CodecErrorType::Exception);
+
+        // The blocks of one grey are a few bits that are all 0.
+        const auto scan = Find(image, kScan);
+        image.erase(scan + 2 + scan[3], image.end());
+        image.resize(image.size() + 1'000'000);
+        image.insert(image.end(), {0xFF, kEndOfImage});
+        EXPECT_EQ(Decode(image, kPixelFormat_bgrx, pixels), CodecErrorType::None);
+    }
+    EXPECT_LT(PeakMegabytes() - before, 100); // of 256 MB that the pixels of each would take
 }
 
 TEST(JPEGThreads, EndWithTheSession) {

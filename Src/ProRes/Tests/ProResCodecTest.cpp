@@ -147,6 +147,10 @@ protected:
 
 } // namespace
 
+TEST_F(ProResCodec, RegistersItself) {
+    EXPECT_EQ(FlagsOfRegistrar("Wendrix::ProResCodec"), 10u);
+}
+
 TEST_F(ProResCodec, OtherProgramsReadEveryTypeFromEveryLayout) {
     struct {
         CodecType type;
