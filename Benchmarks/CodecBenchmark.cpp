@@ -35,7 +35,7 @@ BenchmarkWork OurDecoder(const Kind& kind, const Stream& stream) {
 }
 
 BenchmarkWork PeerDecoder(const Kind& kind, const Stream& stream) {
-    const auto decoder = std::make_shared<FFmpegDecoder>(kind.reader, stream.width, stream.height);
+    const auto decoder = std::make_shared<FFmpegDecoder>(kind.ReaderOf(stream));
     return [=] { decoder->Decode(stream.frames.front()); };
 }
 
@@ -48,7 +48,7 @@ int main() {
     PrintSpeedHeader("ours", "libavcodec");
     for (const Kind& kind : Kinds()) {
         std::shared_ptr<Wendrix::DecompressorBase> decompressor;
-        if (!kind.reader.codec ||
+        if (kind.reader.codec.empty() ||
             Wendrix::CodecFactory::MakeDecompressor(kind.type, decompressor, kind.vendor) !=
                 Wendrix::CodecErrorType::None)
             continue;

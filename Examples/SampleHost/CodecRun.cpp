@@ -25,10 +25,10 @@ bool HasDecompressor(const Kind& kind) {
 }
 
 DecodedFilm ReadByFFmpeg(const Kind& kind, const Stream& stream) {
-    FFmpegDecoder decoder(kind.reader, stream.width, stream.height);
+    FFmpegDecoder decoder(kind.ReaderOf(stream));
     DecodedFilm film;
     for (const Frame& frame : stream.frames)
-        film.pictures.push_back(FromFFmpeg(*decoder.Decode(frame)));
+        film.pictures.push_back(FromFFmpeg(decoder.Decode(frame)));
     return film;
 }
 

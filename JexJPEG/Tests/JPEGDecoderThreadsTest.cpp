@@ -71,10 +71,10 @@ bool ThreadsGoBackTo(ptrdiff_t count) {
 
 // Nothing of the library may still run when a host unloads it.
 TEST_F(JPEGDecoderThreadsTest, ThreadsEndWithTheSessionAndComeBack) {
-    JexThreading::DestroyThreadPool();
-    const ptrdiff_t before = CountThreads();
     const Bytes stream = MakeJPEG("");
-    const DecodedImage expected = Decode(stream, {.schedulerKind = 3});
+    const DecodedImage expected = Decode(stream, {});
+    JexThreading::DestroyThreadPool();
+    const ptrdiff_t before = CountThreads(); // with those that a sanitizer starts beside the first
     for (int session = 0; session < 2; ++session) {
         EXPECT_EQ(Decode(stream, {}), expected);
         EXPECT_GT(CountThreads(), before);

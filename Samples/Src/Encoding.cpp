@@ -56,7 +56,7 @@ std::shared_ptr<EncodeSettings> MakeSettings(HwAccCodecType codec, const Picture
     settings->mHeight = picture.Height();
     settings->mFrameRate = quonmediatypes::FrameRate(quonmediatypes::kTicksPerSecond / 24);
     settings->mAvgBitrate = 20 * 1024;
-    settings->mMaxBitrate = 30 * 1024;
+    settings->mMaxBitrate = 23 * 1024; // within level 5 of HEVC
     settings->mBitrateMode = kVariableRate;
     settings->mUseKeyFrameDistance = true;
     settings->mKeyFrameDistance = 24;

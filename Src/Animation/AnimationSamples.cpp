@@ -17,16 +17,16 @@ Kind KeyFrames(const char* name, int depth) {
     const auto make = [depth](const std::vector<Picture>& film) {
         return Describe(Compress(kType, film, {.flag = depth == 32}), depth, false);
     };
-    return {name, kType, make, {"qtrle", 0, depth}};
+    return {name, kType, make, {.codec = "qtrle", .bitsPerSample = depth}};
 }
 
 Kind DeltaFrames(const char* name) {
     const auto make = [](const std::vector<Picture>& film) {
         return Describe({film.front().Width(), film.front().Height(),
-                         EncodeFilm(film, "qtrle", AV_PIX_FMT_RGB24, {{"g", "12"}})},
+                         EncodeFilm(film, "qtrle", "rgb24", {{"g", "12"}})},
                         24, true);
     };
-    return {name, kType, make, {"qtrle", 0, 24}};
+    return {name, kType, make, {.codec = "qtrle", .bitsPerSample = 24}};
 }
 
 const KindRegistrar gKinds{

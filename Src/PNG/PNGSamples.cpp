@@ -5,16 +5,16 @@ namespace {
 using namespace Samples;
 
 // The library's compressor hands on raw rows, which the host's own writers make into a file.
-Kind PNGKind(const char* name, AVPixelFormat format, const quonmediatypes::PixelFormat& decoded) {
+Kind PNGKind(const char* name, const char* format, const quonmediatypes::PixelFormat& decoded) {
     const auto make = [format](const std::vector<Picture>& film) {
         return Stream{film.front().Width(), film.front().Height(), EncodeFilm(film, "png", format)};
     };
-    return {name, Wendrix::CodecType::PNG, make, {"png"}, decoded};
+    return {name, Wendrix::CodecType::PNG, make, {.codec = "png"}, decoded};
 }
 
 const KindRegistrar gKinds{
-    PNGKind("PNG", AV_PIX_FMT_RGBA, quonmediatypes::kPixelFormat_bgra),
-    PNGKind("PNG of 16 bits", AV_PIX_FMT_RGB48BE, quonmediatypes::kPixelFormat_BgrA),
+    PNGKind("PNG", "rgba", quonmediatypes::kPixelFormat_bgra),
+    PNGKind("PNG of 16 bits", "rgb48be", quonmediatypes::kPixelFormat_BgrA),
 };
 
 } // namespace

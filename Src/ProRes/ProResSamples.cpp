@@ -14,7 +14,7 @@ Kind ProResKind(const char* name, CodecType type) {
                         {.parameters = Wendrix::MakeProResCompressorParams(
                              quonmediatypes::FieldType::Progressive, kBT709, kBT709, kBT709)});
     };
-    return {name, type, make, {"prores", __builtin_bswap32(uint32_t(type))}};
+    return {name, type, make, {.codec = "prores", .codecTag = __builtin_bswap32(uint32_t(type))}};
 }
 
 const KindRegistrar gKinds{

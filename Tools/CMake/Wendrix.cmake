@@ -156,6 +156,10 @@ function(wendrix_tests)
         target_link_libraries(${support_library} PUBLIC ${libraries})
         list(PREPEND libraries ${support_library})
     endif()
+    if(WENDRIX_SANITIZE MATCHES thread)
+        # libx265 and libavcodec aren't built with the sanitizer, which takes their hand-overs for races.
+        set(environment ENVIRONMENT TSAN_OPTIONS=ignore_noninstrumented_modules=1)
+    endif()
     foreach(program IN LISTS programs)
         cmake_path(GET program STEM name)
         add_executable(${name} ${program})
@@ -169,8 +173,8 @@ function(wendrix_tests)
         # A program that only relies on a library's registrars calls none of its functions.
         target_link_options(${name} PRIVATE LINKER:--no-as-needed)
         gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-            NO_PRETTY_VALUES
-            TEST_PREFIX ${name}/ PROPERTIES TIMEOUT 600 LABELS ${label})
+            NO_PRETTY_VALUES TEST_PREFIX ${name}/
+            PROPERTIES TIMEOUT 600 LABELS ${label} ${environment})
     endforeach()
 endfunction()
 

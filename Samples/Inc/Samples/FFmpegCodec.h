@@ -4,9 +4,8 @@
 
 #include "Samples/Picture.h"
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-}
+#include <FFmpegBridge/Decoder.h>
+#include <FFmpegBridge/PictureEncoder.h>
 
 #include <cstdint>
 #include <map>
@@ -18,60 +17,29 @@ namespace Samples {
 
 using Frame = std::vector<uint8_t>; // compressed
 
-struct FreeFFmpegFrame {
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-};
-using FFmpegFrame = std::unique_ptr<AVFrame, FreeFFmpegFrame>;
+// As containers name codecs for FFmpeg: the first character in the lowest byte.
+constexpr uint32_t ContainerTag(const char (&text)[5]) {
+    return uint32_t(uint8_t(text[0])) | uint32_t(uint8_t(text[1])) << 8 |
+           uint32_t(uint8_t(text[2])) << 16 | uint32_t(uint8_t(text[3])) << 24;
+}
 
-// From and to 'bgra'. Y'CbCr is read as BT.709 in video range, or as JPEG stores it.
-FFmpegFrame ToFFmpeg(const Picture& picture, AVPixelFormat format);
-Picture FromFFmpeg(const AVFrame& frame);
-
-// From and to the unpadded rows of one packed picture.
-FFmpegFrame FrameFromRows(const std::vector<uint8_t>& rows, AVPixelFormat format, int width,
-                          int height);
-std::vector<uint8_t> RowsOfFrame(const AVFrame& frame);
-
-// By their names in FFmpeg's manual, those of the codec as well as the general ones.
-using FFmpegOptions = std::map<std::string, std::string>;
-
-class FFmpegEncoder {
-public:
-    FFmpegEncoder(const char* codec, int width, int height, AVPixelFormat format,
-                  const FFmpegOptions& options = {});
-    Frame Encode(const AVFrame& frame);
-    Frame Encode(const Picture& picture) { return Encode(*ToFFmpeg(picture, mContext->pix_fmt)); }
-
-private:
-    struct FreeContext {
-        void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-    };
-    std::unique_ptr<AVCodecContext, FreeContext> mContext;
-};
-
+// The pixel format by FFmpeg's name; its options by those of its manual.
 std::vector<Frame> EncodeFilm(const std::vector<Picture>& film, const char* codec,
-                              AVPixelFormat format, const FFmpegOptions& options = {});
-
-// How a decoder is opened for one kind of frames.
-struct FFmpegReader {
-    const char* codec = nullptr;
-    uint32_t tag = 0; // MKTAG(...), as the container has it
-    int bitsPerSample = 0;
-    int threads = 1;
-};
+                              const char* pixelFormat,
+                              const std::map<std::string, std::string>& options = {});
 
 class FFmpegDecoder {
 public:
-    FFmpegDecoder(const FFmpegReader& reader, int width, int height);
+    explicit FFmpegDecoder(const FFmpegBridge::CodecSettings& settings);
     // Refuses frames with errors.
-    FFmpegFrame Decode(const Frame& frame);
+    FFmpegBridge::Picture Decode(const Frame& frame);
 
 private:
-    struct FreeContext {
-        void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-    };
-    std::unique_ptr<AVCodecContext, FreeContext> mContext;
+    std::unique_ptr<FFmpegBridge::Decoder> mDecoder;
 };
+
+// In 'bgra'.
+Picture FromFFmpeg(const FFmpegBridge::Picture& picture);
 
 void WritePng(const std::string& path, const Picture& picture);
 

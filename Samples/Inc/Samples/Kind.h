@@ -42,13 +42,22 @@ struct Kind {
     Wendrix::CodecType type;
     // Makes the frames of a film of 'bgra' pictures. Throws with the reason when it can't.
     std::function<Stream(const std::vector<Picture>& film)> make;
-    // libavcodec's way to read them: another witness, and what benchmarks compare with.
-    FFmpegReader reader{};
+    // libavcodec's way to read them: another witness, and what benchmarks compare with. The size is
+    // the stream's.
+    FFmpegBridge::CodecSettings reader{};
     // To decode into; undescribed: the format that the decompressor names first.
     quonmediatypes::PixelFormat format{};
     Wendrix::CodecVendor vendor = Wendrix::CodecVendor::Software;
     Road road = Road::SingleFrames;
     bool onlyCopies = false; // nobody asks how fast
+
+    FFmpegBridge::CodecSettings ReaderOf(const Stream& stream) const {
+        FFmpegBridge::CodecSettings settings = reader;
+        settings.width = stream.width;
+        settings.height = stream.height;
+        settings.threads = 1;
+        return settings;
+    }
 
     bool NeedsHardware() const {
         using enum Wendrix::CodecVendor;

@@ -47,6 +47,49 @@ Bytes TopDown(const Picture& pixels, int depth, int firstRow = 0) {
     return rows;
 }
 
+// FFmpeg's coder and decoder, on unpadded rows of 'argb' or of red, green and blue.
+FFmpegBridge::PictureView ViewRows(const Bytes& rows, int depth) {
+    using namespace FFmpegBridge;
+    constexpr PictureFormat kRGB{SampleOrder::RGB, FFmpegBridge::ChromaSampling::Full444, 8, true};
+    return LayOutPicture(depth == 32 ? kARGB : kRGB, kWidth, kHeight,
+                         const_cast<uint8_t*>(rows.data()));
+}
+
+class FFmpegCoder {
+public:
+    FFmpegCoder(int depth, int keyFrameInterval) : mDepth(depth) {
+        std::string reason;
+        mEncoder = FFmpegBridge::PictureEncoder::Open(
+            {.codec = "qtrle",
+             .pixelFormat = depth == 32 ? "argb" : "rgb24",
+             .width = kWidth,
+             .height = kHeight,
+             .options = {{"g", std::to_string(keyFrameInterval)}}},
+            reason);
+        EXPECT_TRUE(mEncoder) << reason;
+    }
+    Bytes Encode(const Bytes& rows) { return mEncoder->Encode(ViewRows(rows, mDepth)); }
+
+private:
+    int mDepth;
+    std::unique_ptr<FFmpegBridge::PictureEncoder> mEncoder;
+};
+
+Bytes DecodeByFFmpeg(const Bytes& frame, int depth) {
+    const auto decoded =
+        FFmpegDecoder(
+            {.codec = "qtrle", .width = kWidth, .height = kHeight, .bitsPerSample = depth})
+            .Decode(frame);
+    Bytes rows(size_t(kWidth) * kHeight * size_t(depth / 8));
+    const FFmpegBridge::PictureView target = ViewRows(rows, depth);
+    EXPECT_EQ(decoded.view.format, target.format);
+    for (int y = 0; y < kHeight; ++y)
+        std::memcpy(rows.data() + target.rowSteps[0] * y,
+                    decoded.view.planes[0] + decoded.view.rowSteps[0] * y,
+                    size_t(target.rowSteps[0]));
+    return rows;
+}
+
 class AnimationCodec : public CodecTest {
 protected:
     // Answers the decompressor's result; the picture is 'argb', as the host stores it.
@@ -79,8 +122,7 @@ TEST_F(AnimationCodec, OtherProgramsReadItsFrames) {
         for (uint32_t seed = 0; seed < 20; ++seed) {
             const Picture pixels = DrawRuns(seed);
             const Bytes frame = Compress(*compressor, pixels);
-            FFmpegDecoder decoder({"qtrle", 0, depth}, kWidth, kHeight);
-            EXPECT_EQ(RowsOfFrame(*decoder.Decode(frame)), TopDown(pixels, depth));
+            EXPECT_EQ(DecodeByFFmpeg(frame, depth), TopDown(pixels, depth));
 
             ASSERT_EQ(Begin(depth, false), CodecErrorType::None);
             const Picture back(kPixelFormat_argb, kWidth, kHeight);
@@ -103,23 +145,18 @@ TEST_F(AnimationCodec, CodesRunsAndLiteralsAsShortAsTheyAre) {
 
 TEST_F(AnimationCodec, ReadsStreamsOfOtherProgramsWithAndWithoutDeltaFrames) {
     struct {
-        AVPixelFormat format;
         int depth;
         int keyFrameInterval;
-    } const cases[] = {{AV_PIX_FMT_RGB24, 24, 1},
-                       {AV_PIX_FMT_ARGB, 32, 1},
-                       {AV_PIX_FMT_RGB24, 24, 12},
-                       {AV_PIX_FMT_ARGB, 32, 12}};
+    } const cases[] = {{24, 1}, {32, 1}, {24, 12}, {32, 12}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.depth << ", key frame every " << c.keyFrameInterval);
-        FFmpegEncoder encoder("qtrle", kWidth, kHeight, c.format,
-                              {{"g", std::to_string(c.keyFrameInterval)}});
+        FFmpegCoder encoder(c.depth, c.keyFrameInterval);
         ASSERT_EQ(Begin(c.depth, c.keyFrameInterval > 1), CodecErrorType::None);
         for (int i = 0; i < 15; ++i) {
             // Moving and still: a still picture makes an almost empty delta frame.
             const Picture source = DrawRuns(uint32_t(i / 3));
             const Bytes expected = TopDown(source, c.depth);
-            const Bytes frame = encoder.Encode(*FrameFromRows(expected, c.format, kWidth, kHeight));
+            const Bytes frame = encoder.Encode(expected);
             const Picture pixels(kPixelFormat_argb, kWidth, kHeight);
             ASSERT_EQ(Decode(frame, pixels), CodecErrorType::None) << i;
             EXPECT_EQ(TopDown(pixels, c.depth), expected) << i;
@@ -184,13 +221,12 @@ TEST_F(AnimationCodec, DamagedFramesAreFailuresAndStayInTheirRows) {
 }
 
 TEST_F(AnimationCodec, CutFramesOfDeltaStreamsChangeNothing) {
-    FFmpegEncoder encoder("qtrle", kWidth, kHeight, AV_PIX_FMT_RGB24, {{"g", "12"}});
+    FFmpegCoder encoder(24, 12);
     ASSERT_EQ(Begin(24, true), CodecErrorType::None);
     const Picture pixels(kPixelFormat_argb, kWidth, kHeight);
     for (const uint32_t seed : {1, 2, 2 /* nothing new: the frame has no lines */}) {
         const Bytes expected = TopDown(DrawRuns(seed), 24);
-        const Bytes frame =
-            encoder.Encode(*FrameFromRows(expected, AV_PIX_FMT_RGB24, kWidth, kHeight));
+        const Bytes frame = encoder.Encode(expected);
         const Bytes before = pixels.Contents();
         for (size_t size = 0; size < frame.size(); ++size)
             ASSERT_NE(Decode({frame.begin(), frame.begin() + long(size)}, pixels),

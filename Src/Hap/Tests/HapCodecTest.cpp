@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <random>
 #include <utility>
 
@@ -28,7 +29,10 @@ protected:
         ASSERT_EQ(Decode(frame, kFilmWidth, kFilmHeight, pixels), CodecErrorType::None);
         const Bytes actual = pixels.Contents();
         const Bytes expected =
-            FromFFmpeg(*FFmpegDecoder({"hap", tag}, kFilmWidth, kFilmHeight).Decode(frame))
+            FromFFmpeg(
+                FFmpegDecoder(
+                    {.codec = "hap", .codecTag = tag, .width = kFilmWidth, .height = kFilmHeight})
+                    .Decode(frame))
                 .Contents();
         int64_t sum = 0;
         int largest = 0;
@@ -101,26 +105,26 @@ TEST_F(HapCodec, OffersOnlyBGRA) {
 }
 
 TEST_F(HapCodec, DecodesWhatFFmpegWrites) {
-    const Picture source = DrawFrame(0, kFilmWidth, kFilmHeight);
+    const std::vector<Picture> source = DrawFilm(1, kFilmWidth, kFilmHeight);
     for (int y = 0; y < kFilmHeight; ++y)
         for (int x = 0; x < kFilmWidth; ++x)
-            source.Row(y)[4 * x + 3] = uint8_t(x + 2 * y);
+            source[0].Row(y)[4 * x + 3] = uint8_t(x + 2 * y);
     const struct {
-        FFmpegOptions options;
+        std::map<std::string, std::string> options;
         uint32_t tag;
         double mean;
         int maximum;
     } cases[] = {
-        {{{"format", "hap"}}, MKTAG('H', 'a', 'p', '1'), 0.5, 1},
-        {{{"format", "hap"}, {"compressor", "none"}}, MKTAG('H', 'a', 'p', '1'), 0.5, 1},
-        {{{"format", "hap_alpha"}, {"chunks", "4"}}, MKTAG('H', 'a', 'p', '5'), 0.5, 1},
-        {{{"format", "hap_q"}, {"chunks", "4"}}, MKTAG('H', 'a', 'p', 'Y'), 1, 4},
-        {{{"format", "hap_q"}, {"compressor", "none"}}, MKTAG('H', 'a', 'p', 'Y'), 1, 4},
+        {{{"format", "hap"}}, ContainerTag("Hap1"), 0.5, 1},
+        {{{"format", "hap"}, {"compressor", "none"}}, ContainerTag("Hap1"), 0.5, 1},
+        {{{"format", "hap_alpha"}, {"chunks", "4"}}, ContainerTag("Hap5"), 0.5, 1},
+        {{{"format", "hap_q"}, {"chunks", "4"}}, ContainerTag("HapY"), 1, 4},
+        {{{"format", "hap_q"}, {"compressor", "none"}}, ContainerTag("HapY"), 1, 4},
     };
     for (const auto& [options, tag, mean, maximum] : cases) {
         SCOPED_TRACE(testing::PrintToString(options));
-        FFmpegEncoder encoder("hap", kFilmWidth, kFilmHeight, AV_PIX_FMT_RGBA, options);
-        ExpectFFmpegsPicture(encoder.Encode(source), tag, mean, maximum);
+        ExpectFFmpegsPicture(EncodeFilm(source, "hap", "rgba", options).front(), tag, mean,
+                             maximum);
     }
 }
 
@@ -139,7 +143,7 @@ TEST_F(HapCodec, ScaledChromaIsFFmpegsToo) {
             for (const int endpoint : {8, 10})
                 block[endpoint] = uint8_t((block[endpoint] & 0xE0) | (scale - 1));
         }
-        ExpectFFmpegsPicture(Section(0xAF, texture), MKTAG('H', 'a', 'p', 'Y'), 1, 4);
+        ExpectFFmpegsPicture(Section(0xAF, texture), ContainerTag("HapY"), 1, 4);
     }
 }
 
@@ -239,9 +243,9 @@ TEST_F(HapCodec, DamagedFramesGiveAPictureOrAFailure) {
     constexpr int width = 32, height = 16;
     std::mt19937 random(11);
     for (const char* format : {"hap", "hap_q", "hap_alpha"}) {
-        FFmpegEncoder encoder("hap", width, height, AV_PIX_FMT_RGBA,
-                              {{"format", format}, {"chunks", "2"}});
-        const Bytes frame = encoder.Encode(DrawFrame(0, width, height));
+        const Bytes frame = EncodeFilm(DrawFilm(1, width, height), "hap", "rgba",
+                                       {{"format", format}, {"chunks", "2"}})
+                                .front();
         const Bytes container = Section(0x0D, frame + Section(0xA1, Bytes(8 * 8 * 4, 0x5A)));
         for (int i = 0; i < 3000; ++i) {
             Bytes damaged = i % 2 ? frame : container;

@@ -97,17 +97,17 @@ const Source kVuya{"VUYA", kPixelFormat_VUYA, 255, DrawVuya};
 const Source kFloat{"vUYa", kPixelFormat_vUYa, 0, DrawFloats};
 
 // Of the worst plane, against the picture's own code values.
-double WorstPSNR(const AVFrame& frame, int bits, bool is422) {
+double WorstPSNR(const FFmpegBridge::PictureView& frame, int bits, bool is422) {
     double worst = 200;
-    for (int plane = 0; plane < 3; ++plane) {
+    for (size_t plane = 0; plane < 3; ++plane) {
         const int step = is422 && plane > 0 ? 2 : 1;
         double sum = 0;
         for (int y = 0; y < kHeight; ++y)
             for (int x = 0; x < kWidth; x += step) {
                 uint16_t sample;
-                std::memcpy(&sample, frame.data[plane] + frame.linesize[plane] * y + 2 * (x / step),
-                            2);
-                sum += std::pow(sample - CodeValuesAt(x, y, bits)[size_t(plane)], 2);
+                std::memcpy(&sample,
+                            frame.planes[plane] + frame.rowSteps[plane] * y + 2 * (x / step), 2);
+                sum += std::pow(sample - CodeValuesAt(x, y, bits)[plane], 2);
             }
         const double mean = sum * step / (kWidth * kHeight);
         worst = std::min(worst, 10 * std::log10(std::pow((1 << bits) - 1, 2) / mean));
@@ -116,14 +116,14 @@ double WorstPSNR(const AVFrame& frame, int bits, bool is422) {
 }
 
 // Alpha is coded without loss: only the two depths differ.
-void ExpectAlpha(const AVFrame& frame, const Source& source) {
+void ExpectAlpha(const FFmpegBridge::PictureView& frame, const Source& source) {
     for (int y = 0; y < kHeight; ++y)
         for (int x = 0; x < kWidth; ++x) {
             double alpha = ColorAt(x, y)[3];
             if (source.opaque > 0)
                 alpha = std::round(alpha * source.opaque) / source.opaque;
             uint16_t sample;
-            std::memcpy(&sample, frame.data[3] + frame.linesize[3] * y + 2 * x, 2);
+            std::memcpy(&sample, frame.planes[3] + frame.rowSteps[3] * y + 2 * x, 2);
             ASSERT_NEAR(sample, alpha * 4095, 1) << x << ", " << y;
         }
 }
@@ -174,22 +174,26 @@ TEST_F(ProResCodec, OtherProgramsReadEveryTypeFromEveryLayout) {
                      << std::hex << uint32_t(c.type) << " from " << c.source.name);
         const Bytes bytes = Encode(c.type, c.source, c.fields, c.hasAlpha);
         ASSERT_FALSE(bytes.empty());
-        Samples::FFmpegDecoder decoder({"prores", __builtin_bswap32(uint32_t(c.type))}, kWidth,
-                                       kHeight);
-        const Samples::FFmpegFrame frame = decoder.Decode(bytes);
+        const FFmpegBridge::Picture picture =
+            Samples::FFmpegDecoder({.codec = "prores",
+                                    .codecTag = __builtin_bswap32(uint32_t(c.type)),
+                                    .width = kWidth,
+                                    .height = kHeight})
+                .Decode(bytes);
         const bool is422 = c.source.format.Chroma() == ChromaSampling::Half422;
         const bool hasAlpha = c.hasAlpha && !is422;
         const bool is4444 = c.type == CodecType::ProRes4444 || c.type == CodecType::ProRes4444XQ;
-        EXPECT_EQ(frame->format, is422 && is4444 ? AV_PIX_FMT_YUV422P12
-                                 : is422         ? AV_PIX_FMT_YUV422P10
-                                 : hasAlpha      ? AV_PIX_FMT_YUVA444P12
-                                                 : AV_PIX_FMT_YUV444P12);
-        EXPECT_EQ(frame->interlaced_frame, c.fields != FieldType::Progressive);
-        EXPECT_EQ(frame->top_field_first, c.fields == FieldType::UpperFirst);
-        EXPECT_EQ(frame->colorspace, AVCOL_SPC_BT709);
-        EXPECT_GE(WorstPSNR(*frame, is4444 ? 12 : 10, is422), c.floor);
+        const FFmpegBridge::PictureFormat& format = picture.view.format;
+        EXPECT_EQ(format.chroma, is422 ? FFmpegBridge::ChromaSampling::Half422
+                                       : FFmpegBridge::ChromaSampling::Full444);
+        EXPECT_EQ(format.bits, is4444 ? 12 : 10);
+        EXPECT_EQ(format.hasAlpha, hasAlpha);
+        EXPECT_EQ(picture.view.isInterlaced, c.fields != FieldType::Progressive);
+        EXPECT_EQ(picture.isTopFieldFirst, c.fields == FieldType::UpperFirst);
+        EXPECT_EQ(picture.coding.matrix, FFmpegBridge::ColorMatrix::BT709);
+        EXPECT_GE(WorstPSNR(picture.view, format.bits, is422), c.floor);
         if (hasAlpha)
-            ExpectAlpha(*frame, c.source);
+            ExpectAlpha(picture.view, c.source);
 
         ProResHeaderInfo header;
         EXPECT_TRUE(header.AnalyzeFrame(bytes.data(), int32_t(bytes.size())));

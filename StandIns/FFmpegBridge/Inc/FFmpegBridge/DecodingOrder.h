@@ -1,0 +1,47 @@
+// Each picture right after its sample, in decoding order, as hardware decoders deliver it.
+#pragma once
+
+#include "FFmpegBridge/Decoder.h"
+#include "FFmpegBridge/StreamHeader.h"
+
+namespace FFmpegBridge {
+
+enum class SampleResult : uint8_t {
+    Picture,   // decoded
+    NoPicture, // parameter sets alone, or the first of two fields
+    HeldBack,  // refers to pictures that the decoder hasn't seen: after a flush or a cut in the
+               // stream
+    Damaged,   // the decoder refused it
+};
+
+struct DecodedSample {
+    SampleResult result = SampleResult::NoPicture;
+    Picture picture; // empty without one
+};
+
+// One thread at a time. Nothing throws but std::bad_alloc.
+class FFMPEG_BRIDGE_API DecodingOrder {
+public:
+    // `settings.codec` is "h264", "hevc" or "mpeg4"; null for others and for refused settings.
+    static std::unique_ptr<DecodingOrder> Open(const CodecSettings& settings);
+    ~DecodingOrder();
+
+    // One sample: a picture with both its fields, or a single field. Its bytes are free again
+    // afterwards. A picture's memory is never written again, however long it is held.
+    DecodedSample Decode(std::span<const uint8_t> sample, int64_t time = 0);
+
+    // The next sample comes from elsewhere. Parameter sets stay known. A new decoder begins like
+    // this, too.
+    void Flush();
+
+    // Of the last sample, whatever became of its picture.
+    const std::optional<StreamFormat>& Format() const;
+
+private:
+    struct Context;
+    explicit DecodingOrder(std::unique_ptr<Context> context);
+
+    std::unique_ptr<Context> mContext;
+};
+
+} // namespace FFmpegBridge

@@ -1,0 +1,68 @@
+#include "CodecContext.h"
+
+#include <cstring>
+#include <limits>
+#include <new>
+
+namespace FFmpegBridge {
+namespace {
+
+bool SetExtradata(AVCodecContext& context, std::span<const uint8_t> extradata) {
+    if (extradata.empty())
+        return true;
+    constexpr size_t kMost = std::numeric_limits<int>::max() - AV_INPUT_BUFFER_PADDING_SIZE;
+    if (extradata.size() > kMost)
+        return false;
+    context.extradata =
+        static_cast<uint8_t*>(av_mallocz(extradata.size() + AV_INPUT_BUFFER_PADDING_SIZE));
+    if (!context.extradata)
+        throw std::bad_alloc();
+    std::memcpy(context.extradata, extradata.data(), extradata.size());
+    context.extradata_size = int(extradata.size());
+    return true;
+}
+
+} // namespace
+
+const AVCodec* FindDecoder(const std::string& name) {
+    const AVCodec* const codec = avcodec_find_decoder_by_name(name.c_str());
+    if (codec)
+        return codec;
+    const AVCodecDescriptor* const descriptor = avcodec_descriptor_get_by_name(name.c_str());
+    return descriptor ? avcodec_find_decoder(descriptor->id) : nullptr;
+}
+
+CodecContextOwner MakeDecoderContext(const CodecSettings& settings) {
+    const AVCodec* const codec = FindDecoder(settings.codec);
+    if (!codec || codec->type != AVMEDIA_TYPE_VIDEO || settings.threads < 0)
+        return nullptr;
+    CodecContextOwner context(avcodec_alloc_context3(codec));
+    if (!context)
+        throw std::bad_alloc();
+    if (!SetExtradata(*context, settings.extradata))
+        return nullptr;
+    context->log_level_offset = kSilent;
+    context->codec_tag = settings.codecTag;
+    context->width = settings.width;
+    context->height = settings.height;
+    context->bits_per_coded_sample = settings.bitsPerSample;
+    context->thread_count = settings.threads;
+    context->thread_type = FF_THREAD_SLICE;
+    // Pictures that are cropped on the left begin exactly there, not at the next aligned address.
+    context->flags |= AV_CODEC_FLAG_UNALIGNED;
+    return context;
+}
+
+PacketOwner MakePacket(std::span<const uint8_t> bytes, int64_t time) {
+    constexpr size_t kMost = std::numeric_limits<int>::max() - AV_INPUT_BUFFER_PADDING_SIZE;
+    if (bytes.empty() || bytes.size() > kMost)
+        return nullptr;
+    PacketOwner packet(av_packet_alloc());
+    if (!packet || av_new_packet(packet.get(), int(bytes.size())) < 0)
+        throw std::bad_alloc();
+    std::memcpy(packet->data, bytes.data(), bytes.size());
+    packet->pts = time;
+    return packet;
+}
+
+} // namespace FFmpegBridge

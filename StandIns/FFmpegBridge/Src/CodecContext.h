@@ -1,0 +1,19 @@
+// Opens a decoder of libavcodec.
+#pragma once
+
+#include "FFmpegBridge/Decoder.h"
+#include "FFmpegObjects.h"
+
+namespace FFmpegBridge {
+
+// By its own name, or by the name of what it decodes.
+const AVCodec* FindDecoder(const std::string& name);
+
+// Not opened yet, so that the caller can add to it; null without such a decoder or without memory.
+CodecContextOwner MakeDecoderContext(const CodecSettings& settings);
+
+// A copy of the bytes with the margin behind them that FFmpeg reads beyond the end; null when there
+// are none or too many.
+PacketOwner MakePacket(std::span<const uint8_t> bytes, int64_t time);
+
+} // namespace FFmpegBridge

@@ -1,0 +1,177 @@
+#include "FFmpegBridge/DecodingOrder.h"
+
+#include "Frames.h"
+#include "SampleReader.h"
+
+#include <new>
+
+namespace FFmpegBridge {
+namespace {
+
+// Which pictures can be right after a flush. The decoder itself gives wrong ones there, and marks
+// nothing.
+class Recovery {
+public:
+    void Restart() { mState = State::Waits; }
+
+    // Whether the sample's picture refers to samples from before the restart.
+    bool Lacks(const SampleHeader& header) {
+        if (header.isIDR)
+            mState = State::Complete;
+        else if (header.isKeyFrame)
+            BeginAt(header);
+        else if (mState == State::SkipsLeading)
+            return header.displayNumber < mKeyNumber;
+        return mState == State::Waits;
+    }
+
+private:
+    enum class State { Waits, SkipsLeading, Complete };
+
+    // What is decoded behind the first key picture but shown before it refers to earlier ones.
+    void BeginAt(const SampleHeader& key) {
+        mState = mState == State::Waits ? State::SkipsLeading : State::Complete;
+        mKeyNumber = key.displayNumber;
+    }
+
+    State mState = State::Waits;
+    int mKeyNumber = 0;
+};
+
+// A picture whose memory is there.
+struct PendingFrame {
+    FrameOwner frame;
+    SampleHeader header;
+    bool lacksReferences = false;
+};
+
+} // namespace
+
+struct DecodingOrder::Context {
+    explicit Context(const CodecSettings& settings) : reader(settings) {}
+
+    static int KeepBuffer(AVCodecContext* codec, AVFrame* frame, int flags);
+    FrameOwner TakeOwnBuffer();
+    void DropOutput();
+    DecodedSample Finish(PendingFrame pending) const;
+
+    SampleReader reader;
+    Recovery recovery;
+    std::vector<FrameOwner> buffers; // that the last packet asked for
+    PendingFrame firstField;         // until the second one has come
+    CodecContextOwner codec;         // goes first: it calls KeepBuffer
+};
+
+// libavcodec hands pictures out late, in display order. But the memory that it asks for is filled
+// when the packet has been taken.
+int DecodingOrder::Context::KeepBuffer(AVCodecContext* codec, AVFrame* frame, int flags) {
+    const int result = avcodec_default_get_buffer2(codec, frame, flags | AV_GET_BUFFER_FLAG_REF);
+    if (result < 0)
+        return result;
+    FrameOwner kept(av_frame_clone(frame));
+    if (!kept)
+        return AVERROR(ENOMEM);
+    kept->width = codec->width; // the visible part
+    kept->height = codec->height;
+    try {
+        static_cast<Context*>(codec->opaque)->buffers.push_back(std::move(kept));
+    } catch (const std::bad_alloc&) { // not through libavcodec
+        return AVERROR(ENOMEM);
+    }
+    return result;
+}
+
+void DecodingOrder::Context::DropOutput() {
+    const FrameOwner frame(av_frame_alloc());
+    if (!frame)
+        throw std::bad_alloc();
+    while (avcodec_receive_frame(codec.get(), frame.get()) >= 0)
+        av_frame_unref(frame.get());
+}
+
+// In place of lost references the decoder asks for more: H.264 before its own picture, the others
+// after it.
+FrameOwner DecodingOrder::Context::TakeOwnBuffer() {
+    if (buffers.empty())
+        return nullptr;
+    const bool isLast = codec->codec_id == AV_CODEC_ID_H264;
+    FrameOwner own = std::move(isLast ? buffers.back() : buffers.front());
+    buffers.clear();
+    return own;
+}
+
+DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
+    const SampleHeader& header = pending.header;
+    DecodedSample sample{SampleResult::Picture, TakeFrame(std::move(pending.frame))};
+    Picture& picture = sample.picture;
+    if (!picture.memory)
+        return {SampleResult::Damaged, {}};
+    picture.type = header.type;
+    picture.isKeyFrame = header.isKeyFrame;
+    picture.isTopFieldFirst = header.isTopFieldFirst;
+    picture.view.isInterlaced = header.isInterlaced;
+    if (const std::optional<StreamFormat>& format = reader.Format();
+        format && format->width == picture.view.width && format->height == picture.view.height)
+        picture.view = CropPicture(picture.view, format->cropLeft, format->cropTop);
+    return sample;
+}
+
+DecodingOrder::DecodingOrder(std::unique_ptr<Context> context) : mContext(std::move(context)) {}
+DecodingOrder::~DecodingOrder() = default;
+
+std::unique_ptr<DecodingOrder> DecodingOrder::Open(const CodecSettings& settings) {
+    if (!SampleReader::Knows(settings.codec))
+        return nullptr;
+    auto context = std::make_unique<Context>(settings);
+    context->codec = MakeDecoderContext(settings);
+    context->codec->opaque = context.get();
+    context->codec->get_buffer2 = Context::KeepBuffer;
+    if (avcodec_open2(context->codec.get(), nullptr, nullptr) < 0)
+        return nullptr;
+    return std::unique_ptr<DecodingOrder>(new DecodingOrder(std::move(context)));
+}
+
+DecodedSample DecodingOrder::Decode(std::span<const uint8_t> bytes, int64_t time) {
+    const PacketOwner packet = MakePacket(bytes, time);
+    if (!packet)
+        return {SampleResult::Damaged, {}};
+    Context& context = *mContext;
+    SampleHeader header;
+    const SampleContent content = context.reader.Read({packet->data, size_t(packet->size)}, header);
+
+    const bool taken = avcodec_send_packet(context.codec.get(), packet.get()) >= 0;
+    context.DropOutput();
+    FrameOwner frame = context.TakeOwnBuffer();
+    if (content != SampleContent::Picture)
+        return {content == SampleContent::NoPicture ? SampleResult::NoPicture
+                                                    : SampleResult::Damaged,
+                {}};
+
+    const bool lacksReferences = context.recovery.Lacks(header);
+    PendingFrame picture{std::move(frame), header, lacksReferences};
+    if (header.isSingleField && picture.frame) {
+        context.firstField = taken ? std::move(picture) : PendingFrame();
+        return {taken ? SampleResult::NoPicture : SampleResult::Damaged, {}};
+    }
+    if (header.isSingleField)
+        picture = std::move(context.firstField);
+    context.firstField = {};
+    if (!taken && !picture.lacksReferences)
+        return {SampleResult::Damaged, {}};
+    // HEVC's decoder leaves out by itself what refers to pictures before a cut in the stream.
+    if (picture.lacksReferences || !picture.frame)
+        return {SampleResult::HeldBack, {}};
+    return context.Finish(std::move(picture));
+}
+
+void DecodingOrder::Flush() {
+    avcodec_flush_buffers(mContext->codec.get());
+    mContext->firstField = {};
+    mContext->recovery.Restart();
+}
+
+const std::optional<StreamFormat>& DecodingOrder::Format() const {
+    return mContext->reader.Format();
+}
+
+} // namespace FFmpegBridge

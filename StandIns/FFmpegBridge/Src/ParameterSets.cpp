@@ -1,0 +1,214 @@
+#include "ParameterSets.h"
+
+#include "BitReader.h"
+
+#include <algorithm>
+
+namespace FFmpegBridge {
+namespace {
+
+constexpr uint32_t kMostSequenceSets = 32;
+constexpr uint32_t kMostPictureSets = 256;
+constexpr uint32_t kLargestCrop = 1 << 16;
+
+struct NumberedSequence {
+    uint32_t number = 0;
+    SequenceSet set;
+};
+
+bool HasChromaFields(uint32_t profile) {
+    constexpr uint32_t kProfiles[] = {100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 139, 134, 135};
+    return std::find(std::begin(kProfiles), std::end(kProfiles), profile) != std::end(kProfiles);
+}
+
+void SkipScalingList(BitReader& bits, int size) {
+    int last = 8, next = 8;
+    for (int at = 0; at < size && next != 0; ++at) {
+        next = (last + bits.Signed()) & 0xFF;
+        last = next == 0 ? last : next;
+    }
+}
+
+// How many luma samples one step of the crop fields stands for.
+struct CropStep {
+    int columns = 1;
+    int rows = 1;
+};
+
+CropStep StepOf(uint32_t chromaFormat) {
+    return {chromaFormat == 1 || chromaFormat == 2 ? 2 : 1, chromaFormat == 1 ? 2 : 1};
+}
+
+void ReadCrop(BitReader& bits, const CropStep& step, SequenceSet& set) {
+    const uint32_t left = bits.Unsigned();
+    bits.Unsigned(); // right
+    const uint32_t top = bits.Unsigned();
+    bits.Unsigned(); // bottom
+    if (left < kLargestCrop && top < kLargestCrop) {
+        set.cropLeft = int(left) * step.columns;
+        set.cropTop = int(top) * step.rows;
+    }
+}
+
+uint32_t ReadH264Chroma(BitReader& bits) {
+    const uint32_t chromaFormat = bits.Unsigned();
+    const bool hasSeparatePlanes = chromaFormat == 3 && bits.Bit();
+    bits.Unsigned(); // depth of luma
+    bits.Unsigned(); // and chroma
+    bits.Bit();      // lossless transform bypass
+    if (bits.Bit())
+        for (int list = 0; list < (chromaFormat == 3 ? 12 : 8); ++list)
+            if (bits.Bit())
+                SkipScalingList(bits, list < 6 ? 16 : 64);
+    return hasSeparatePlanes ? 0 : chromaFormat;
+}
+
+void SkipH264PictureOrder(BitReader& bits) {
+    const uint32_t orderType = bits.Unsigned();
+    if (orderType == 0)
+        bits.Unsigned();
+    if (orderType != 1)
+        return;
+    bits.Bit();
+    bits.Signed();
+    bits.Signed();
+    for (uint32_t left = std::min(bits.Unsigned(), 255u); left > 0; --left)
+        bits.Signed();
+}
+
+NumberedSequence ReadH264Sequence(BitReader bits) {
+    NumberedSequence sequence;
+    const uint32_t profile = bits.Bits(8);
+    bits.Skip(16); // constraints, level
+    sequence.number = bits.Unsigned();
+    const uint32_t chromaFormat = HasChromaFields(profile) ? ReadH264Chroma(bits) : 1;
+    bits.Unsigned(); // bits of frame numbers
+    SkipH264PictureOrder(bits);
+    sequence.set.referenceFrames = int(std::min(bits.Unsigned(), 16u));
+    bits.Bit();      // gaps in frame numbers
+    bits.Unsigned(); // width
+    bits.Unsigned(); // height
+    CropStep step = StepOf(chromaFormat);
+    const bool mayHaveFields = !bits.Bit();
+    if (mayHaveFields) {
+        step.rows *= 2;
+        bits.Bit(); // adaptive macroblocks
+    }
+    bits.Bit(); // direct inference
+    if (bits.Bit())
+        ReadCrop(bits, step, sequence.set);
+    return sequence;
+}
+
+void SkipProfiles(BitReader& bits, int subLayers) {
+    constexpr int kProfileBits = 88, kLevelBits = 8, kMostSubLayers = 8;
+    bits.Skip(kProfileBits + kLevelBits);
+    bool hasProfile[kMostSubLayers] = {}, hasLevel[kMostSubLayers] = {};
+    for (int layer = 0; layer < subLayers; ++layer) {
+        hasProfile[layer] = bits.Bit();
+        hasLevel[layer] = bits.Bit();
+    }
+    if (subLayers > 0)
+        bits.Skip(2 * (kMostSubLayers - subLayers));
+    for (int layer = 0; layer < subLayers; ++layer)
+        bits.Skip((hasProfile[layer] ? kProfileBits : 0) + (hasLevel[layer] ? kLevelBits : 0));
+}
+
+NumberedSequence ReadHEVCSequence(BitReader bits) {
+    NumberedSequence sequence;
+    bits.Skip(4); // video parameter set
+    const int subLayers = int(bits.Bits(3));
+    bits.Bit();
+    SkipProfiles(bits, subLayers);
+    sequence.number = bits.Unsigned();
+    uint32_t chromaFormat = bits.Unsigned();
+    if (chromaFormat == 3 && bits.Bit())
+        chromaFormat = 0;
+    bits.Unsigned(); // width
+    bits.Unsigned(); // height
+    if (bits.Bit())
+        ReadCrop(bits, StepOf(chromaFormat), sequence.set);
+    bits.Unsigned(); // depth of luma
+    bits.Unsigned(); // and chroma
+    bits.Unsigned(); // bits of the picture order
+    for (int layer = bits.Bit() ? 0 : subLayers; layer <= subLayers; ++layer) {
+        sequence.set.referenceFrames = int(std::min(bits.Unsigned(), 16u)); // without the picture
+        bits.Unsigned();
+        bits.Unsigned();
+    }
+    return sequence;
+}
+
+// Calls `work` with each set of the record.
+template<class Work>
+void EachSetOfRecord(bool isHEVC, std::span<const uint8_t> record, Work work) {
+    size_t at = isHEVC ? 22 : 5;
+    auto read = [&](int bytes) {
+        size_t value = 0;
+        for (int byte = 0; byte < bytes; ++byte)
+            value = value << 8 | (at < record.size() ? record[at++] : 0);
+        return value;
+    };
+    const size_t lists = isHEVC ? read(1) : 2; // H.264: sequence sets, then picture sets
+    for (size_t list = 0; list < lists; ++list) {
+        if (isHEVC)
+            read(1); // type
+        const size_t count = isHEVC ? read(2) : list == 0 ? read(1) & 0x1F : read(1);
+        for (size_t set = 0; set < count && at < record.size(); ++set) {
+            const size_t bytes = std::min(read(2), record.size() - at);
+            work(record.subspan(at, bytes));
+            at += bytes;
+        }
+    }
+}
+
+} // namespace
+
+ParameterSets::ParameterSets(const UnitSyntax& syntax, std::span<const uint8_t> extradata)
+    : mSyntax(syntax) {
+    if (syntax.LengthBytes() > 0) {
+        EachSetOfRecord(syntax.IsHEVC(), extradata, [&](std::span<const uint8_t> set) {
+            if (const std::optional<Unit> unit = syntax.Parse(set))
+                Add(*unit);
+        });
+        return;
+    }
+    UnitReader units(syntax, extradata);
+    while (const std::optional<Unit> unit = units.Next())
+        Add(*unit);
+}
+
+void ParameterSets::Add(const Unit& unit) {
+    BitReader bits(unit.body);
+    if (unit.kind == UnitKind::SequenceSet) {
+        const NumberedSequence sequence =
+            mSyntax.IsHEVC() ? ReadHEVCSequence(bits) : ReadH264Sequence(bits);
+        if (sequence.number < kMostSequenceSets)
+            mSequences[sequence.number] = sequence.set;
+    } else if (unit.kind == UnitKind::PictureSet) {
+        const uint32_t number = bits.Unsigned();
+        if (number >= kMostPictureSets)
+            return;
+        mPictures[number] = bits.Unsigned();
+        mLastPictureSet = number;
+    }
+}
+
+const SequenceSet* ParameterSets::FindForSlice(const Unit& slice) const {
+    BitReader bits(slice.body);
+    if (mSyntax.IsHEVC()) {
+        bits.Bit(); // first slice
+        if (mSyntax.IsRandomAccess(slice))
+            bits.Bit(); // output of earlier pictures
+    } else {
+        bits.Unsigned(); // first macroblock
+        bits.Unsigned(); // type
+    }
+    const auto picture = mPictures.find(bits.Unsigned());
+    if (picture == mPictures.end())
+        return nullptr;
+    const auto sequence = mSequences.find(picture->second);
+    return sequence == mSequences.end() ? nullptr : &sequence->second;
+}
+
+} // namespace FFmpegBridge

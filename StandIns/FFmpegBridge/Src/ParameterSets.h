@@ -1,0 +1,37 @@
+// What libavcodec's parser keeps to itself: where the visible part of a picture begins, and how
+// many pictures it may refer to.
+#pragma once
+
+#include "Units.h"
+
+#include <map>
+
+namespace FFmpegBridge {
+
+struct SequenceSet {
+    int cropLeft = 0; // in luma samples
+    int cropTop = 0;
+    int referenceFrames = 0;
+};
+
+class ParameterSets {
+public:
+    // Takes in the sets of an "avcC" or "hvcC" record, or of a stream with start codes.
+    ParameterSets(const UnitSyntax& syntax, std::span<const uint8_t> extradata);
+
+    void Add(const Unit& unit);
+
+    // The set that a slice refers to; null when it hasn't come.
+    const SequenceSet* FindForSlice(const Unit& slice) const;
+
+    // The number of the picture parameter set that came last; empty before the first.
+    std::optional<uint32_t> LastPictureSet() const { return mLastPictureSet; }
+
+private:
+    UnitSyntax mSyntax;
+    std::map<uint32_t, SequenceSet> mSequences;
+    std::map<uint32_t, uint32_t> mPictures; // and their sequence sets
+    std::optional<uint32_t> mLastPictureSet;
+};
+
+} // namespace FFmpegBridge

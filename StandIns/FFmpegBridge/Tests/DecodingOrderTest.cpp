@@ -1,0 +1,136 @@
+#include "FFmpegBridge/DecodingOrder.h"
+
+#include "Film.h"
+
+#include <algorithm>
+#include <random>
+
+using namespace FFmpegBridge;
+
+namespace {
+
+struct Stream {
+    const char* name;
+    const char* coding;
+    const char* container = "mp4";
+    const char* change = "";
+    const char* input = kFilmInput;
+};
+
+void PrintTo(const Stream& stream, std::ostream* output) {
+    *output << stream.name;
+}
+
+const Stream kStreams[] = {
+    {"H264Pyramid", "-c:v libx264 -pix_fmt yuv420p -bf 3 -refs 4 -x264-params "
+                    "b-pyramid=normal:b-adapt=0:scenecut=0:keyint=14:min-keyint=14"},
+    {"H264OpenGroups",
+     "-c:v libx264 -pix_fmt yuv420p -bf 3 -x264-params "
+     "open-gop=1:b-adapt=0:scenecut=0:keyint=12:min-keyint=12",
+     "ts"},
+    {"H264Interlaced",
+     "-c:v libx264 -pix_fmt yuv420p -flags +ildct+ilme -bf 2 -x264-params "
+     "tff=1:open-gop=1:scenecut=0:keyint=12",
+     "mp4", "", "testsrc2=s=320x184:r=50:d=1.4,interlace"},
+    {"H264Slices", "-c:v libx264 -pix_fmt yuv420p -bf 2 -x264-params slices=4:keyint=15", "ts"},
+    {"H264GradualRefresh", "-c:v libx264 -pix_fmt yuv420p -x264-params "
+                           "intra-refresh=1:keyint=10:bframes=0"},
+    {"H264TenBits", "-c:v libx264 -pix_fmt yuv420p10le -bf 3 -x264-params keyint=15:open-gop=1"},
+    {"H264Half422", "-c:v libx264 -pix_fmt yuv422p10le -bf 3 -x264-params keyint=15"},
+    {"H264FullRange", "-c:v libx264 -pix_fmt yuvj420p -x264-params keyint=15"},
+    {"H264CroppedLeft", "-c:v libx264 -pix_fmt yuv420p -bf 2 -g 12", "mp4",
+     "-bsf:v h264_metadata=crop_left=6:crop_top=10:crop_right=4:crop_bottom=2"},
+    {"HEVCOpenGroups", "-c:v libx265 -pix_fmt yuv420p -x265-params "
+                       "log-level=none:keyint=12:min-keyint=12:scenecut=0:bframes=4:b-pyramid=1"},
+    {"HEVCSlices",
+     "-c:v libx265 -pix_fmt yuv420p -x265-params "
+     "log-level=none:keyint=15:slices=3:open-gop=0",
+     "ts"},
+    {"HEVCTenBits", "-c:v libx265 -pix_fmt yuv420p10le -x265-params log-level=none:keyint=12"},
+    {"HEVCHalf422", "-c:v libx265 -pix_fmt yuv422p10le -x265-params log-level=none:keyint=12"},
+    {"MPEG4", "-c:v mpeg4 -bf 2 -g 12 -q:v 3"},
+};
+
+std::unique_ptr<DecodingOrder> Open(const Film& film, int threads = 4) {
+    return DecodingOrder::Open(
+        {.codec = film.codec, .extradata = film.extradata, .threads = threads});
+}
+
+class DecodingOrderTest : public testing::TestWithParam<Stream> {
+protected:
+    static Film Make(const char* change = nullptr) {
+        const Stream& stream = GetParam();
+        return MakeFilm(stream.coding, stream.container, change ? change : stream.change,
+                        stream.input);
+    }
+};
+
+TEST_P(DecodingOrderTest, GivesEachPictureRightAfterItsSample) {
+    const Film film = Make();
+    ASSERT_EQ(film.samples.size(), film.pictures.size());
+    for (const int threads : {1, 4}) {
+        const auto decoder = Open(film, threads);
+        ASSERT_TRUE(decoder);
+        for (const FilmSample& sample : film.samples) {
+            const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+            ASSERT_EQ(decoded.result, SampleResult::Picture) << sample.time;
+            EXPECT_EQ(decoded.picture.time, sample.time);
+            ASSERT_TRUE(PlaneBytes(decoded.picture.view) == film.pictures.at(sample.time))
+                << sample.time;
+        }
+    }
+}
+
+// Whoever jumps gets right pictures or none, and every picture once a key picture has come.
+TEST_P(DecodingOrderTest, GoesOnAtAnySampleAfterAFlush) {
+    const Film film = Make();
+    const auto decoder = Open(film);
+    const auto header = StreamHeader::Open(film.codec, film.extradata);
+    std::vector<SampleHeader> headers;
+    for (const FilmSample& sample : film.samples)
+        headers.push_back(header->Read(sample.bytes).value());
+    constexpr size_t kRun = 16;
+    size_t given = 0;
+    for (size_t start = 0; start < film.samples.size(); ++start) {
+        decoder->Flush();
+        bool hasKey = false;
+        int64_t keyTime = 0;
+        for (size_t at = start; at < std::min(start + kRun, film.samples.size()); ++at) {
+            const FilmSample& sample = film.samples[at];
+            if (headers[at].isKeyFrame && !hasKey) {
+                hasKey = true;
+                keyTime = sample.time;
+            }
+            const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+            const bool isDue = hasKey && sample.time >= keyTime;
+            ASSERT_EQ(decoded.result, isDue ? SampleResult::Picture : SampleResult::HeldBack)
+                << "from " << start << ", sample " << at;
+            if (!isDue)
+                continue;
+            ++given;
+            ASSERT_TRUE(PlaneBytes(decoded.picture.view) == film.pictures.at(sample.time))
+                << "from " << start << ", sample " << at;
+        }
+    }
+    EXPECT_GE(given, kRun);
+}
+
+TEST_P(DecodingOrderTest, ConcealsLostSamplesAsFFmpegDoes) {
+    const Film film = Make("-bsf:v noise=drop='eq(mod(n\\,7)\\,4)'");
+    const auto decoder = Open(film);
+    size_t compared = 0;
+    for (const FilmSample& sample : film.samples) {
+        const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+        const auto picture = film.pictures.find(sample.time);
+        if (decoded.result != SampleResult::Picture || picture == film.pictures.end())
+            continue;
+        ++compared;
+        EXPECT_TRUE(PlaneBytes(decoded.picture.view) == picture->second) << sample.time;
+    }
+    EXPECT_GT(compared, film.samples.size() * 2 / 3);
+}
+
+INSTANTIATE_TEST_SUITE_P(Streams, DecodingOrderTest, testing::ValuesIn(kStreams),
+                         [](const auto& stream) { return std::string(stream.param.name); });
+
+} // namespace

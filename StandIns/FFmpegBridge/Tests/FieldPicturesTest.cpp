@@ -1,0 +1,63 @@
+#include "FFmpegBridge/DecodingOrder.h"
+
+#include "FieldStream.h"
+#include "Film.h"
+
+using namespace FFmpegBridge;
+
+namespace {
+
+Bytes Join(const Bytes& first, const Bytes& second) {
+    Bytes joined = first;
+    joined.insert(joined.end(), second.begin(), second.end());
+    return joined;
+}
+
+TEST(FieldPicturesTest, TwoSamplesMakeOnePicture) {
+    const FieldStream stream = MakeFieldStream(5);
+    const auto decoder = DecodingOrder::Open({.codec = "h264"});
+    EXPECT_EQ(decoder->Decode(stream.sets).result, SampleResult::NoPicture);
+    ASSERT_TRUE(decoder->Format());
+    EXPECT_EQ(decoder->Format()->height, FieldStream::kHeight);
+    for (size_t frame = 0; frame < stream.frames.size(); ++frame) {
+        EXPECT_EQ(decoder->Decode(stream.fields[2 * frame], int64_t(frame)).result,
+                  SampleResult::NoPicture);
+        const DecodedSample decoded = decoder->Decode(stream.fields[2 * frame + 1], 100);
+        ASSERT_EQ(decoded.result, SampleResult::Picture) << frame;
+        EXPECT_EQ(decoded.picture.time, int64_t(frame)); // the first field's
+        EXPECT_TRUE(PlaneBytes(decoded.picture.view) == stream.frames[frame]) << frame;
+    }
+}
+
+TEST(FieldPicturesTest, OneSampleMayHoldBoth) {
+    const FieldStream stream = MakeFieldStream(5);
+    const auto decoder = DecodingOrder::Open({.codec = "h264", .extradata = stream.sets});
+    for (size_t frame = 0; frame < stream.frames.size(); ++frame) {
+        const DecodedSample decoded =
+            decoder->Decode(Join(stream.fields[2 * frame], stream.fields[2 * frame + 1]));
+        ASSERT_EQ(decoded.result, SampleResult::Picture) << frame;
+        EXPECT_TRUE(decoded.picture.view.isInterlaced);
+        EXPECT_TRUE(PlaneBytes(decoded.picture.view) == stream.frames[frame]) << frame;
+    }
+}
+
+// The picture after the gap comes whole; what is left of the broken one doesn't.
+TEST(FieldPicturesTest, ALostFieldCostsItsOwnPictureOnly) {
+    const FieldStream stream = MakeFieldStream(5);
+    for (const size_t lost : {4u, 5u}) {
+        const auto decoder = DecodingOrder::Open({.codec = "h264", .extradata = stream.sets});
+        std::vector<size_t> given;
+        for (size_t field = 0; field < stream.fields.size(); ++field) {
+            if (field == lost)
+                continue;
+            const DecodedSample decoded = decoder->Decode(stream.fields[field], int64_t(field / 2));
+            if (decoded.result != SampleResult::Picture)
+                continue;
+            given.push_back(size_t(decoded.picture.time));
+            EXPECT_TRUE(PlaneBytes(decoded.picture.view) == stream.frames[given.back()]);
+        }
+        EXPECT_EQ(given, (std::vector<size_t>{0, 1, 3, 4})) << lost;
+    }
+}
+
+} // namespace

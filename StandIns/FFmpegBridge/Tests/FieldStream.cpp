@@ -1,0 +1,125 @@
+#include "FieldStream.h"
+
+#include <cstddef>
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+constexpr int kMacroblock = 16;
+
+class BitWriter {
+public:
+    BitWriter& Bits(uint32_t value, int count) {
+        for (int bit = count - 1; bit >= 0; --bit) {
+            if (mCount++ % 8 == 0)
+                mBytes.push_back(0);
+            mBytes.back() = uint8_t(mBytes.back() | (value >> bit & 1) << (7 - (mCount - 1) % 8));
+        }
+        return *this;
+    }
+    BitWriter& Code(uint32_t value) { // exponential Golomb
+        int length = 1;
+        while ((value + 1) >> length)
+            ++length;
+        return Bits(value + 1, 2 * length - 1);
+    }
+    BitWriter& Align() {
+        while (mCount % 8)
+            Bits(0, 1);
+        return *this;
+    }
+    void End() { Bits(1, 1).Align(); }
+
+    // With start code, header, and a 3 wherever the bytes would look like a start code.
+    Bytes Unit(uint8_t header) const {
+        Bytes unit{0, 0, 0, 1, header};
+        int zeros = 0;
+        for (const uint8_t byte : mBytes) {
+            if (zeros >= 2 && byte <= 3) {
+                unit.push_back(3);
+                zeros = 0;
+            }
+            unit.push_back(byte);
+            zeros = byte ? 0 : zeros + 1;
+        }
+        return unit;
+    }
+
+private:
+    Bytes mBytes;
+    int mCount = 0;
+};
+
+Bytes MakeSets() {
+    BitWriter sequence;
+    sequence.Bits(77, 8).Bits(0, 8).Bits(30, 8).Code(0); // Main profile, level 3
+    sequence.Code(0).Code(2).Code(1).Bits(0, 1);         // shown as decoded, one reference
+    sequence.Code(FieldStream::kWidth / kMacroblock - 1);
+    sequence.Code(FieldStream::kHeight / kMacroblock / 2 - 1);
+    sequence.Bits(0b00100, 5).End(); // fields allowed, no adaptive macroblocks, no crop
+    BitWriter picture;
+    picture.Code(0).Code(0).Bits(0, 2).Code(0).Code(0).Code(0).Bits(0, 3);
+    picture.Code(0).Code(0).Code(0).Bits(0b100, 3).End(); // slices control the loop filter
+    Bytes sets = sequence.Unit(0x67);
+    const Bytes second = picture.Unit(0x68);
+    sets.insert(sets.end(), second.begin(), second.end());
+    return sets;
+}
+
+struct Plane {
+    size_t start;
+    int width;
+};
+
+constexpr int kPixels = FieldStream::kWidth * FieldStream::kHeight;
+constexpr Plane kPlanes[] = {{0, FieldStream::kWidth},
+                             {kPixels, FieldStream::kWidth / 2},
+                             {kPixels * 5 / 4, FieldStream::kWidth / 2}};
+
+Bytes MakeField(const Bytes& frame, int number, int field) {
+    const bool isIDR = number == 0 && field == 0;
+    BitWriter slice;
+    slice.Code(0)
+        .Code(7)
+        .Code(0)
+        .Bits(uint32_t(number) % 16, 4)
+        .Bits(1, 1)
+        .Bits(uint32_t(field), 1);
+    if (isIDR)
+        slice.Code(0).Bits(0, 2);
+    else
+        slice.Bits(0, 1);
+    slice.Code(0).Code(1); // quantiser, no loop filter
+    constexpr int kColumns = FieldStream::kWidth / kMacroblock;
+    constexpr int kRows = FieldStream::kHeight / kMacroblock / 2;
+    for (int block = 0; block < kColumns * kRows; ++block) {
+        slice.Code(25).Align(); // samples as they are
+        for (const Plane& plane : kPlanes) {
+            const int size = kMacroblock * plane.width / FieldStream::kWidth;
+            for (int y = 0; y < size; ++y)
+                for (int x = 0; x < size; ++x) {
+                    const int row = (block / kColumns * size + y) * 2 + field;
+                    const int column = block % kColumns * size + x;
+                    slice.Bits(frame[plane.start + size_t(row * plane.width + column)], 8);
+                }
+        }
+    }
+    slice.End();
+    return slice.Unit(isIDR ? 0x65 : 0x61);
+}
+
+} // namespace
+
+FieldStream MakeFieldStream(int frames) {
+    FieldStream stream{.sets = MakeSets()};
+    for (int number = 0; number < frames; ++number) {
+        Bytes frame(kPixels * 3 / 2);
+        for (size_t at = 0; at < frame.size(); ++at)
+            frame[at] = uint8_t(1 + (at * 7 + at / 32 * 13 + size_t(number) * 31) % 255);
+        stream.fields.push_back(MakeField(frame, number, 0));
+        stream.fields.push_back(MakeField(frame, number, 1));
+        stream.frames.push_back(std::move(frame));
+    }
+    return stream;
+}

@@ -1,0 +1,17 @@
+// H.264 whose fields are pictures of their own, which no encoder here writes: every macroblock
+// holds its samples as they are.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+struct FieldStream {
+    static constexpr int kWidth = 32;
+    static constexpr int kHeight = 64;
+
+    std::vector<uint8_t> sets;                // start codes, as all of it
+    std::vector<std::vector<uint8_t>> fields; // upper and lower by turns
+    std::vector<std::vector<uint8_t>> frames; // planes of 4:2:0, one after the other
+};
+
+FieldStream MakeFieldStream(int frames);
