@@ -115,7 +115,9 @@ EncodedFilm Encode(Encoder& encoder, const std::vector<Picture>& film) {
         worst = std::min(worst, LumaPSNR(frames[i], decoded.data() + frameBytes * i));
 
     Picture first(kPixelFormat_nv12, film.front().Width(), film.front().Height());
-    std::memcpy(first.Row(0), decoded.data(), frameBytes);
+    const size_t width = size_t(film.front().Width());
+    for (int y = 0; y < film.front().Height() * 3 / 2; ++y) // the rows of chroma follow
+        std::memcpy(first.Row(y), decoded.data() + width * size_t(y), width);
     return {std::filesystem::file_size(file.Path()), seconds, worst,
             first.ConvertedTo(film.front().Format())};
 }
