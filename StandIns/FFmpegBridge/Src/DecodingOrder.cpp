@@ -124,6 +124,8 @@ std::unique_ptr<DecodingOrder> DecodingOrder::Open(const CodecSettings& settings
         return nullptr;
     auto context = std::make_unique<Context>(settings);
     context->codec = MakeDecoderContext(settings);
+    if (!context->codec)
+        return nullptr;
     context->codec->opaque = context.get();
     context->codec->get_buffer2 = Context::KeepBuffer;
     if (avcodec_open2(context->codec.get(), nullptr, nullptr) < 0)
