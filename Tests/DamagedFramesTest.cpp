@@ -3,6 +3,7 @@
 #include "CodecTest.h"
 
 #include <Samples/Coding.h>
+#include <Samples/Machine.h>
 #include <Samples/MovingPicture.h>
 
 extern "C" {
@@ -20,9 +21,16 @@ using Samples::Kind;
 
 namespace {
 
-constexpr int kWidth = 36, kHeight = 20, kGuard = 5; // columns to the right of the picture
+constexpr int kGuard = 6; // columns to the right of the picture
 
-class DamagedFrames : public CodecTest, public testing::WithParamInterface<Kind> {
+// Before the session of each test starts.
+struct MachineWithHardware {
+    std::vector<Samples::InstalledHardware> hardware = Samples::InstallHardware();
+};
+
+class DamagedFrames : MachineWithHardware,
+                      public CodecTest,
+                      public testing::WithParamInterface<Kind> {
 protected:
     void SetUp() override {
         av_log_set_level(AV_LOG_QUIET); // it finds more damage than a log can hold
@@ -30,39 +38,49 @@ protected:
         if (std::shared_ptr<DecompressorBase> made;
             CodecFactory::MakeDecompressor(kind.type, made, kind.vendor) != CodecErrorType::None)
             GTEST_SKIP() << "the library only writes these frames";
-        const Samples::Stream stream = kind.make(Samples::DrawFilm(1, kWidth, kHeight));
+        mWidth = std::max(36, kind.leastWidth);
+        mHeight = std::max(20, kind.leastHeight);
+        const Samples::Stream stream = kind.make(Samples::DrawFilm(1, mWidth, mHeight));
         mFrame = stream.frames.front();
         mDecompressor.emplace(kind, stream);
         ASSERT_TRUE(Decodes(mFrame));
     }
 
-    bool Decodes(const Bytes& frame, int width = kWidth, int height = kHeight) {
+    bool Decodes(const Bytes& frame) { return Decodes(frame, mWidth, mHeight); }
+
+    bool Decodes(const Bytes& frame, int width, int height) {
         const PixelFormat& format = mDecompressor->Format();
-        const Picture pixels(format, kWidth + kGuard, kHeight);
+        const Picture pixels(format, mWidth + kGuard, mHeight);
         const Bytes exact = frame; // so that a sanitizer sees what is read behind it
         const bool succeeds =
             mDecompressor->Decode({&exact, 1}, {&pixels, 1}, width, height) == CodecErrorType::None;
 
-        const size_t pixelBytes = GetBytesPerPixel(format);
-        const Bytes untouched(pixelBytes * (kWidth + kGuard), Picture::kUnwritten);
+        const auto used = size_t(UncompressedPixelFormatRowBytes(format, mWidth));
+        const Bytes untouched(size_t(std::abs(pixels.RowStep())), Picture::kUnwritten);
         bool isChanged = false;
-        for (int y = 0; y < kHeight; ++y) {
-            const uint8_t* const guard = pixels.Row(y) + pixelBytes * kWidth;
-            EXPECT_EQ(std::memcmp(guard, untouched.data(), pixelBytes * kGuard), 0) << y;
-            isChanged |= std::memcmp(pixels.Row(y), untouched.data(), pixelBytes * kWidth) != 0;
+        for (int y = 0; y < mHeight; ++y) {
+            const uint8_t* const row = pixels.Row(y);
+            EXPECT_EQ(std::memcmp(row + used, untouched.data(), untouched.size() - used), 0) << y;
+            isChanged |= std::memcmp(row, untouched.data(), used) != 0;
         }
         EXPECT_TRUE(isChanged || !succeeds) << "a success without a picture";
         return succeeds;
     }
 
+    int mWidth = 0;
+    int mHeight = 0;
     Bytes mFrame;
     std::optional<Samples::BegunDecompressor> mDecompressor;
 };
 
-// Rows that are stored as they are have no damage to find.
+// Rows that are stored as they are have no damage to find, and thousands of large pictures take
+// minutes.
 std::vector<Kind> CompressedKinds() {
+    constexpr int kMostPixels = 512 * 512;
     std::vector<Kind> kinds = Samples::Kinds();
-    std::erase_if(kinds, [](const Kind& kind) { return kind.onlyCopies; });
+    std::erase_if(kinds, [](const Kind& kind) {
+        return kind.onlyCopies || kind.leastWidth * kind.leastHeight > kMostPixels;
+    });
     return kinds;
 }
 
@@ -117,13 +135,13 @@ TEST_P(DamagedFrames, AnyBytes) {
 }
 
 TEST_P(DamagedFrames, PicturesOfNoOrAnySize) {
-    for (const auto& [width, height] : {std::pair{0, kHeight},
-                                        {kWidth, 0},
-                                        {-kWidth, kHeight},
-                                        {kWidth, -kHeight},
+    for (const auto& [width, height] : {std::pair{0, mHeight},
+                                        {mWidth, 0},
+                                        {-mWidth, mHeight},
+                                        {mWidth, -mHeight},
                                         {INT_MIN, INT_MIN},
                                         {1, 1},
-                                        {kWidth, INT_MAX}})
+                                        {mWidth, INT_MAX}})
         Decodes(mFrame, width, height);
 }
 

@@ -4,6 +4,7 @@
 
 #include <quoncore/config.h>
 #include <Samples/Coding.h>
+#include <Samples/Machine.h>
 #include <Samples/MovingPicture.h>
 #include <Session/HostSession.h>
 
@@ -34,6 +35,7 @@ void UseEveryCodec() {
 } // namespace
 
 TEST(LibraryLoad, EveryRegistrarRunsAndWhatIsAvailableCanBeMade) {
+    const auto hardware = Samples::InstallHardware();
     const Session::HostSession session({.terminateLibrary = Wendrix::Terminate});
     for (const auto& info : quoncore::config::ListInitializers())
         EXPECT_TRUE(info.outcome == InitializerOutcome::Completed ||
@@ -64,6 +66,7 @@ TEST(LibraryLoad, EveryRegistrarRunsAndWhatIsAvailableCanBeMade) {
 TEST(LibraryLoad, ProcessEndsCleanlyWithAndWithoutTermination) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto run = [](bool terminate) {
+        const auto hardware = Samples::InstallHardware();
         auto* session = new Session::HostSession({.terminateLibrary = Wendrix::Terminate});
         UseEveryCodec();
         if (terminate)

@@ -41,6 +41,10 @@ PixelFormat Begin(CompressorBase& compressor, const CompressionSettings& setting
                                           settings.parameters),
               "beginning to compress");
     };
+    if (settings.format.IsDescribed()) {
+        begin(settings.format);
+        return settings.format;
+    }
     const PixelFormat first = BestFormat(compressor);
     begin(first);
     // Some prefer another one once they know the picture's size.

@@ -17,6 +17,7 @@ struct CompressionSettings {
     bool flag = false;
     int quality = 100;
     Wendrix::CodecParameters parameters{};
+    quonmediatypes::PixelFormat format{}; // undescribed: what the compressor names first
 };
 
 Stream Compress(Wendrix::CodecType type, const std::vector<Picture>& film,

@@ -50,6 +50,9 @@ struct Kind {
     Wendrix::CodecVendor vendor = Wendrix::CodecVendor::Software;
     Road road = Road::SingleFrames;
     bool onlyCopies = false; // nobody asks how fast
+    // Of the film, where the format has no smaller pictures.
+    int leastWidth = 1;
+    int leastHeight = 1;
 
     FFmpegBridge::CodecSettings ReaderOf(const Stream& stream) const {
         FFmpegBridge::CodecSettings settings = reader;

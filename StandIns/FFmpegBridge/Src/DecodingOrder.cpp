@@ -71,7 +71,9 @@ int DecodingOrder::Context::KeepBuffer(AVCodecContext* codec, AVFrame* frame, in
     FrameOwner kept(av_frame_clone(frame));
     if (!kept)
         return AVERROR(ENOMEM);
-    kept->width = codec->width; // the visible part
+    kept->crop_right = size_t(kept->width - codec->width); // what lies beyond the visible part
+    kept->crop_bottom = size_t(kept->height - codec->height);
+    kept->width = codec->width;
     kept->height = codec->height;
     try {
         static_cast<Context*>(codec->opaque)->buffers.push_back(std::move(kept));
@@ -102,6 +104,7 @@ FrameOwner DecodingOrder::Context::TakeOwnBuffer() {
 
 DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
     const SampleHeader& header = pending.header;
+    const size_t mostLeft = pending.frame->crop_right, mostTop = pending.frame->crop_bottom;
     DecodedSample sample{SampleResult::Picture, TakeFrame(std::move(pending.frame))};
     Picture& picture = sample.picture;
     if (!picture.memory)
@@ -111,7 +114,8 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
     picture.isTopFieldFirst = header.isTopFieldFirst;
     picture.view.isInterlaced = header.isInterlaced;
     if (const std::optional<StreamFormat>& format = reader.Format();
-        format && format->width == picture.view.width && format->height == picture.view.height)
+        format && format->width == picture.view.width && format->height == picture.view.height &&
+        size_t(format->cropLeft) <= mostLeft && size_t(format->cropTop) <= mostTop) // else damaged
         picture.view = CropPicture(picture.view, format->cropLeft, format->cropTop);
     return sample;
 }
