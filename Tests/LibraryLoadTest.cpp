@@ -10,7 +10,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <numeric>
 #include <thread>
 
 using namespace Wendrix;
@@ -18,18 +20,29 @@ using quoncore::config::InitializerOutcome;
 
 namespace {
 
-// Every codec carries a frame, all at the same time.
-void UseEveryCodec() {
-    const std::vector<Samples::Picture> film = Samples::DrawFilm(1, 64, 32);
+std::string CarryAFrame(const Samples::Kind& kind) {
+    try {
+        const Samples::Stream stream = kind.make(
+            Samples::DrawFilm(1, std::max(64, kind.leastWidth), std::max(32, kind.leastHeight)));
+        std::shared_ptr<DecompressorBase> decompressor;
+        if (CodecFactory::MakeDecompressor(kind.type, decompressor, kind.vendor) ==
+            CodecErrorType::None)
+            Samples::Decompress(kind, stream);
+        return {};
+    } catch (const std::exception& error) {
+        return kind.name + ": " + error.what();
+    }
+}
+
+// All at the same time. What failed.
+std::string UseEveryCodec() {
+    const std::vector<Samples::Kind> kinds = Samples::Kinds();
+    std::vector<std::string> failures(kinds.size());
     std::vector<std::jthread> threads;
-    for (const Samples::Kind& kind : Samples::Kinds())
-        threads.emplace_back([&film, kind] {
-            const Samples::Stream stream = kind.make(film);
-            std::shared_ptr<DecompressorBase> decompressor;
-            if (CodecFactory::MakeDecompressor(kind.type, decompressor, kind.vendor) ==
-                CodecErrorType::None)
-                Samples::Decompress(kind, stream);
-        });
+    for (size_t i = 0; i < kinds.size(); ++i)
+        threads.emplace_back([&, i] { failures[i] = CarryAFrame(kinds[i]); });
+    threads.clear();
+    return std::accumulate(failures.begin(), failures.end(), std::string());
 }
 
 } // namespace
@@ -59,7 +72,7 @@ TEST(LibraryLoad, EveryRegistrarRunsAndWhatIsAvailableCanBeMade) {
         }
     }
     EXPECT_GT(available, 0);
-    EXPECT_NO_THROW(UseEveryCodec());
+    EXPECT_EQ(UseEveryCodec(), "");
 }
 
 // A process that ends as hosts do, well-behaved or not.
@@ -68,10 +81,10 @@ TEST(LibraryLoad, ProcessEndsCleanlyWithAndWithoutTermination) {
     const auto run = [](bool terminate) {
         const auto hardware = Samples::InstallHardware();
         auto* session = new Session::HostSession({.terminateLibrary = Wendrix::Terminate});
-        UseEveryCodec();
+        const bool works = UseEveryCodec().empty();
         if (terminate)
             delete session;
-        std::exit(0);
+        std::exit(works ? 0 : 1);
     };
     EXPECT_EXIT(run(true), testing::ExitedWithCode(0), "");
     EXPECT_EXIT(run(false), testing::ExitedWithCode(0), "");

@@ -1,42 +1,10 @@
 // What happens when memory or threads run out, anywhere in a frame.
 #include "Common/AlignedBuffer.h"
-#include "DecodedFrame.h"
+#include "FailingAllocations.h"
 #include "SourcePicture.h"
 #include "TestEncoder.h"
 
 #include <gtest/gtest.h>
-
-#include <atomic>
-#include <cstdlib>
-#include <limits>
-#include <new>
-
-namespace {
-
-constexpr int kEnough = std::numeric_limits<int>::max();
-std::atomic<int> allocationsLeft = kEnough;
-
-bool MayAllocate() {
-    return allocationsLeft == kEnough || allocationsLeft-- > 0;
-}
-
-} // namespace
-
-extern "C" void* aligned_alloc(size_t alignment, size_t size) {
-    void* memory = nullptr;
-    return MayAllocate() && posix_memalign(&memory, alignment, size) == 0 ? memory : nullptr;
-}
-
-[[gnu::noinline]] void* operator new(size_t size) {
-    void* memory = MayAllocate() ? std::malloc(size ? size : 1) : nullptr;
-    return memory ? memory : throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept {
-    std::free(memory);
-}
 
 TEST(EncodeMemory, AFailedAllocationIsAnAnswerAndLeavesTheEncoderUsable) {
     const SourcePicture source = MakePicture(ProResPixelFormat::kB64a, 200, 70, 6);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "Encoder/FrameEncoder.h"
 #include "ProResEngine/ProResEncoder.h"
+#include "Syntax/Macroblock.h"
 #include "Syntax/PixelFormats.h"
 
 #include <cstdint>
@@ -51,3 +53,22 @@ inline constexpr uint32_t kApco = FourCharCode("apco"), kApcs = FourCharCode("ap
                           kApcn = FourCharCode("apcn"), kApch = FourCharCode("apch"),
                           kAp4h = FourCharCode("ap4h"), kAp4x = FourCharCode("ap4x");
 inline constexpr uint32_t kCodecs[] = {kApco, kApcs, kApcn, kApch, kAp4h, kAp4x};
+
+// 4:2:2 with alpha, which decoders have to read, though the encoder's interface doesn't offer it.
+inline std::vector<uint8_t> Encode422WithAlpha(const ProResSourceFrame& source,
+                                               uint32_t interlaceMode) {
+    ProResFrameParams params = {.interlaceMode = interlaceMode,
+                                .chromaFormat = ProResCodec::kChroma422,
+                                .matrixCoefficients = 6,
+                                .hasAlpha = true};
+    ProResCodec::GetCodecDefaults(kApch, &params.initialQuantiser, &params.matrixIndex);
+    const int64_t pixels = int64_t{source.width} * source.height;
+    params.frameBytes = ProResCodec::GetTargetFrameBytes(kApch, pixels, 0);
+    params.targetBytes = params.frameBytes;
+    std::vector<uint8_t> frame(size_t(params.frameBytes + 3 * pixels));
+    int32_t written = 0;
+    bool isOpaque = false;
+    ProResEncoderEngine(1, nullptr).EncodeFrame(params, source, frame, written, isOpaque);
+    frame.resize(size_t(written));
+    return frame;
+}

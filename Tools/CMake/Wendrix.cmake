@@ -213,6 +213,7 @@ function(wendrix_fuzz_targets)
         add_executable(${name} ${program} ${support})
         set_target_properties(${name} PROPERTIES
             RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/fuzz)
+        target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc)
         target_link_libraries(${name} PRIVATE ${arg_LINK} Threads::Threads)
         target_link_options(${name} PRIVATE -fsanitize=fuzzer LINKER:--no-as-needed)
         if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/${name}Seeds.cpp)

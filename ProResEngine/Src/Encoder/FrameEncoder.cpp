@@ -3,6 +3,7 @@
 #include "Common/BigEndian.h"
 #include "Sources/RowPreparation.h"
 #include "Syntax/ColorMatrix.h"
+#include "Syntax/PictureLayout.h"
 
 #include <algorithm>
 #include <new>
@@ -11,25 +12,15 @@ using namespace ProResCodec;
 
 namespace {
 
-constexpr int32_t kMaxThreads = 64;
 constexpr int32_t kMaxDimension = 65535;
 constexpr size_t kMinPadding = 50;
-
-std::unique_ptr<WorkerPool> StartWorkers(int32_t threadCount, WorkerPool::StartHook hook) {
-    if (threadCount < 1)
-        threadCount = ProResThreads::GetCpuCount();
-    std::unique_ptr<WorkerPool> pool = WorkerPool::Create(std::min(threadCount, kMaxThreads), hook);
-    if (!pool)
-        throw std::bad_alloc();
-    return pool;
-}
 
 ProResSourceFrame Field(const ProResSourceFrame& frame, bool isBottom) {
     ProResSourceFrame field = frame;
     if (isBottom)
         field.pixels += frame.rowBytes;
     field.rowBytes = 2 * frame.rowBytes;
-    field.height = (frame.height + !isBottom) / 2;
+    field.height = FieldHeight(frame.height, isBottom);
     return field;
 }
 
@@ -45,7 +36,7 @@ size_t PadFrame(std::span<uint8_t> output, size_t position) {
 } // namespace
 
 ProResEncoderEngine::ProResEncoderEngine(int32_t threadCount, WorkerPool::StartHook threadStartHook)
-    : mPool(StartWorkers(threadCount, threadStartHook)), mPictureEncoder(*mPool) {}
+    : mPool(WorkerPool::Start(threadCount, threadStartHook)), mPictureEncoder(*mPool) {}
 
 int32_t ProResEncoderEngine::EncodeFrame(const ProResFrameParams& params,
                                          const ProResSourceFrame& source, std::span<uint8_t> output,
@@ -76,7 +67,7 @@ int32_t ProResEncoderEngine::EncodeFrame(const ProResFrameParams& params,
                                       .alphaType = picture.alpha.alphaType};
     size_t position = kFrameStartBytes + header.headerSize;
     const int64_t overhead = int64_t(position + kMinPadding);
-    const uint32_t pictureCount = params.interlaceMode == 0 ? 1 : 2;
+    const uint32_t pictureCount = PictureCount(params.interlaceMode);
     const ProResPictureParams pictureParams = {pictureCount == 2, params.initialQuantiser,
                                                params.matrixIndex,
                                                (params.frameBytes - overhead) / pictureCount,
@@ -85,7 +76,7 @@ int32_t ProResEncoderEngine::EncodeFrame(const ProResFrameParams& params,
     alphaOpaque = true;
     for (uint32_t i = 0; i < pictureCount; ++i) {
         if (pictureCount == 2)
-            picture.window = Field(source, (params.interlaceMode == 2) != (i == 1));
+            picture.window = Field(source, IsBottomField(params.interlaceMode, i));
         const uint32_t pictureBytes =
             mPictureEncoder.EncodePicture(picture, pictureParams, output.subspan(position));
         if (pictureBytes == 0)

@@ -3,25 +3,16 @@
 #include "Common/BigEndian.h"
 #include "Encoder/RateControl.h"
 #include "Syntax/Macroblock.h"
+#include "Syntax/PictureHeader.h"
+#include "Syntax/PictureLayout.h"
 #include "Syntax/ScanTables.h"
 
 #include <algorithm>
 #include <atomic>
 #include <bit>
-#include <limits>
 #include <new>
 
 using namespace ProResCodec;
-
-namespace {
-
-constexpr uint32_t kPictureHeaderBytes = 8;
-
-uint32_t MacroblocksAcross(uint32_t pixels) {
-    return (pixels + kMacroblockSize - 1) / kMacroblockSize;
-}
-
-} // namespace
 
 uint32_t ProResPictureEncoder::EncodePicture(const ProResPictureSource& source,
                                              const ProResPictureParams& params,
@@ -48,15 +39,12 @@ bool ProResPictureEncoder::IsAlphaOpaque() const {
                                [](const ProResSliceRecord& slice) { return slice.alphaOpaque; });
 }
 
-// Every macroblock row has slices of 8 macroblocks, then one for each set bit of the rest.
 void ProResPictureEncoder::SetLayout(const Layout& layout) {
     if (layout == mLayout)
         return;
     mLayout = {}; // until its buffers exist, the new one doesn't count
     const uint32_t blocksPerMacroblock = BlocksPerMacroblock(layout.chromaFormat);
-    const uint32_t maxSliceWidth = 1u << kLog2MaxSliceWidth;
-    mSlicesPerRow =
-        layout.mbWidth / maxSliceWidth + uint32_t(std::popcount(layout.mbWidth % maxSliceWidth));
+    mSlicesPerRow = SlicesPerRow(layout.mbWidth, kLog2MaxSliceWidth);
     mSliceCount = size_t(mSlicesPerRow) * layout.mbHeight;
     if (mSlices.size() < mSliceCount)
         mSlices.resize(mSliceCount);
@@ -67,7 +55,7 @@ void ProResPictureEncoder::SetLayout(const Layout& layout) {
     ProResSliceRecord* slice = mSlices.data();
     for (uint32_t mbY = 0; mbY < layout.mbHeight; ++mbY) {
         for (uint32_t mbX = 0; mbX < layout.mbWidth; ++slice) {
-            const uint32_t width = std::min(maxSliceWidth, std::bit_floor(layout.mbWidth - mbX));
+            const uint32_t width = SliceWidth(layout.mbWidth - mbX, kLog2MaxSliceWidth);
             slice->mbX = mbX;
             slice->log2Width = uint32_t(std::countr_zero(width));
             slice->log2ChromaWidth = slice->log2Width + (layout.chromaFormat == kChroma444);
@@ -129,15 +117,10 @@ uint32_t ProResPictureEncoder::WritePicture(std::span<uint8_t> output) const {
     if (pictureBytes > output.size())
         return 0;
 
-    uint8_t* header = output.data();
-    header[0] = kPictureHeaderBytes << 3;
-    WriteBigEndian32(header + 1, uint32_t(pictureBytes));
-    WriteBigEndian16(header + 5, mSliceCount > std::numeric_limits<uint16_t>::max()
-                                     ? 0 // readers count them by the picture's size
-                                     : uint32_t(mSliceCount));
-    header[7] = kLog2MaxSliceWidth << 4;
-
-    uint8_t* index = header + kPictureHeaderBytes;
+    WritePictureHeader(
+        {.pictureBytes = uint32_t(pictureBytes), .log2SliceWidth = kLog2MaxSliceWidth}, mSliceCount,
+        output.data());
+    uint8_t* index = output.data() + kPictureHeaderBytes;
     uint8_t* data = index + 2 * mSliceCount;
     for (const ProResSliceRecord& slice : Slices()) {
         WriteBigEndian16(index, slice.codedBytes + slice.alphaBytes);

@@ -52,6 +52,10 @@ inline constexpr CodebookIndex kLevelBooks[10] = {
 };
 inline constexpr uint32_t kInitialMagnitude = 2;
 
+// What a run and a level are at most.
+inline constexpr uint32_t kMaxRun = 2015;
+inline constexpr int32_t kMaxLevel = 16383;
+
 struct Codeword {
     uint32_t bits; // right-aligned
     uint32_t length;
@@ -66,6 +70,29 @@ constexpr Codeword EncodeValue(const Codebook& book, uint32_t value) {
     const uint32_t bits = value - riceLimit + (1u << book.expOrder);
     const uint32_t log2 = uint32_t(std::bit_width(bits)) - 1;
     return {bits, 2 * log2 - book.expOrder + 1 + book.switchBits + 1};
+}
+
+inline constexpr uint32_t kMaxCodeLength = 32;
+
+struct DecodedValue {
+    uint32_t value;
+    uint32_t length; // above kMaxCodeLength: no such code, and the value means nothing
+};
+
+// `bits` are the next 32, not all of them 0.
+constexpr DecodedValue DecodeValue(const Codebook& book, uint32_t bits) {
+    const uint32_t zeros = uint32_t(std::countl_zero(bits));
+    if (zeros <= book.switchBits) {
+        const uint32_t length = zeros + 1 + book.riceOrder;
+        const uint32_t low = (bits >> (32 - length)) & ((1u << book.riceOrder) - 1);
+        return {(zeros << book.riceOrder) + low, length};
+    }
+    const uint32_t length = book.expOrder + 2 * zeros - book.switchBits;
+    if (length > kMaxCodeLength)
+        return {0, length};
+    return {(bits >> (32 - length)) - (1u << book.expOrder) +
+                ((book.switchBits + 1u) << book.riceOrder),
+            length};
 }
 
 } // namespace ProResCodec

@@ -1,6 +1,9 @@
 #include "Syntax/FrameHeader.h"
 
 #include "Common/BigEndian.h"
+#include "Common/ChunkCursor.h"
+#include "ProResEngine/ProResDecoder.h"
+#include "Syntax/AlphaCodes.h"
 #include "Syntax/Macroblock.h"
 #include "Syntax/PixelFormats.h"
 #include "Syntax/Quantisation.h"
@@ -44,4 +47,82 @@ uint32_t ProResEncoder::WriteFrameHeader(const ProResFrameHeader& header, uint8_
     WriteMatrix(*kLumaMatrices[matrixIndex], destination + kMatricesOffset);
     WriteMatrix(*kChromaMatrices[matrixIndex], destination + kMatricesOffset + 64);
     return header.headerSize;
+}
+
+namespace {
+
+// Bytes behind the end of the data count as 0.
+struct HeaderBytes {
+    uint8_t bytes[kMatricesOffset + 2 * 64];
+
+    explicit HeaderBytes(const ProResDecoder::BufferChunk* chunk) {
+        ChunkCursor(chunk).Peek(bytes, sizeof(bytes));
+    }
+    uint32_t At(uint32_t offset) const { return bytes[offset]; }
+    uint32_t Two(uint32_t offset) const { return ReadBigEndian16(bytes + offset); }
+};
+
+// A header of 24 bytes without alpha and matrices; these two bytes start it.
+enum ShortHeaderOffset : uint32_t {
+    kShortMarkOffset = 4,
+    kShortSizeOffset = 5,
+    kShortWidthOffset = 6,
+    kShortHeightOffset = 8,
+    kShortFieldsOffset = 16,
+    kShortChromaOffset = 17,
+    kShortPrimariesOffset = 18,
+    kShortTransferOffset = 19,
+    kShortMatrixCodeOffset = 20,
+};
+constexpr uint32_t kShortMark = 1, kShortSize = 18;
+
+uint32_t ReadShortHeader(const HeaderBytes& bytes, ProResDecoder::FrameHeaderInfo& header) {
+    const uint32_t fields = bytes.At(kShortFieldsOffset);
+    header.headerSize = kShortSize + 6;
+    header.width = bytes.Two(kShortWidthOffset);
+    header.height = bytes.Two(kShortHeightOffset);
+    header.interlaceMode = fields < 64 ? 0 : (fields & 15) == 14 ? 2 : 1;
+    header.chromaFormat = bytes.At(kShortChromaOffset) >> 6;
+    header.colourPrimaries = bytes.At(kShortPrimariesOffset);
+    header.transferCharacteristic = bytes.At(kShortTransferOffset);
+    header.matrixCoefficients = bytes.At(kShortMatrixCodeOffset);
+    header.sourceFormat = 0;
+    header.alphaType = kNoAlpha;
+    header.loadLumaMatrix = header.loadChromaMatrix = 0;
+    return header.headerSize;
+}
+
+} // namespace
+
+uint32_t ProResDecoder::ParseFrameHeader(FrameHeaderInfo* header, const BufferChunk* chunk) {
+    const HeaderBytes bytes(chunk);
+    if (bytes.At(kShortMarkOffset) == kShortMark && bytes.At(kShortSizeOffset) == kShortSize)
+        return ReadShortHeader(bytes, *header);
+
+    header->headerSize = bytes.Two(kHeaderSizeOffset);
+    if (header->headerSize < kMatricesOffset || bytes.At(kVersionOffset) > 1)
+        return 0;
+    header->width = bytes.Two(kWidthOffset);
+    header->height = bytes.Two(kHeightOffset);
+    header->chromaFormat = bytes.At(kLayoutOffset) >> 6;
+    header->interlaceMode = bytes.At(kLayoutOffset) >> 2 & 3;
+    header->colourPrimaries = bytes.At(kPrimariesOffset);
+    header->transferCharacteristic = bytes.At(kTransferOffset);
+    header->matrixCoefficients = bytes.At(kMatrixCodeOffset);
+    header->sourceFormat = ProResPixelFormat::FromHeaderCode(bytes.At(kSourceOffset) >> 4);
+    header->alphaType = bytes.At(kSourceOffset) & 15;
+    header->loadLumaMatrix = (bytes.At(kLoadFlagsOffset) & kLoadLumaMatrix) != 0;
+    header->loadChromaMatrix = (bytes.At(kLoadFlagsOffset) & kLoadChromaMatrix) != 0;
+
+    const uint8_t* matrix = bytes.bytes + kMatricesOffset;
+    const uint32_t matrixBytes = 64u * (header->loadLumaMatrix + header->loadChromaMatrix);
+    if (header->headerSize < kMatricesOffset + matrixBytes)
+        return 0; // they would be the picture's bytes
+    if (header->loadLumaMatrix) {
+        std::copy_n(matrix, 64, header->lumaMatrix);
+        matrix += 64;
+    }
+    if (header->loadChromaMatrix)
+        std::copy_n(matrix, 64, header->chromaMatrix);
+    return header->headerSize;
 }

@@ -14,6 +14,7 @@ inline constexpr uint32_t k2vuy = FourCharCode("2vuy");
 inline constexpr uint32_t kYuvs = FourCharCode("yuvs");
 inline constexpr uint32_t kV210 = FourCharCode("v210");
 inline constexpr uint32_t kV216 = FourCharCode("v216");
+inline constexpr uint32_t kW216 = FourCharCode("w216"); // "v216" with 10 bits a sample
 inline constexpr uint32_t kR408 = FourCharCode("r408");
 inline constexpr uint32_t kV408 = FourCharCode("v408");
 inline constexpr uint32_t kY408 = FourCharCode("y408");
@@ -30,7 +31,7 @@ inline constexpr uint32_t kN302 = FourCharCode("n302");
 
 struct Description {
     uint32_t format;
-    uint8_t headerCode;    // the frame header's record of the source layout
+    uint8_t headerCode;    // the frame header's record of the source layout; 0: none
     uint8_t bytesPerPixel; // 0: not addressable by pixel
     bool is422;
 };
@@ -40,7 +41,7 @@ inline constexpr Description kDescriptions[] = {
     {kR408, 4, 4, false},  {kV408, 5, 4, false},  {kR4fl, 6, 16, false}, {kArgb8, 7, 4, false},
     {kBGRA, 8, 4, false},  {kN302, 9, 4, false},  {kL302, 9, 4, false},  {kB64a, 10, 8, false},
     {kR10k, 11, 4, false}, {kB64v, 12, 8, false}, {kY408, 13, 4, false}, {kY416, 14, 8, false},
-    {kR210, 15, 4, false},
+    {kR210, 15, 4, false}, {kW216, 0, 4, true},
 };
 
 // Null for a layout the engine doesn't know.
@@ -54,7 +55,7 @@ constexpr const Description* Find(uint32_t format) {
 // The first layout with this header code; 0 when there is none.
 constexpr uint32_t FromHeaderCode(uint32_t code) {
     for (const Description& description : kDescriptions)
-        if (description.headerCode == code)
+        if (code != 0 && description.headerCode == code)
             return description.format;
     return 0;
 }

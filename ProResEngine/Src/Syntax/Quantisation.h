@@ -78,6 +78,12 @@ inline constexpr QuantMatrix kMatrix6 = {
 };
 // clang-format on
 
+// For frames without a luma matrix. One without a chroma matrix uses its luma matrix for both.
+inline constexpr QuantMatrix kDefaultMatrix = {
+    4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4,
+    4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4, 4,
+};
+
 // By matrix index, 0 the finest.
 inline constexpr const QuantMatrix* kLumaMatrices[5] = {&kMatrix1, &kMatrix2, &kMatrix3, &kMatrix4,
                                                         &kMatrix5};

@@ -32,25 +32,51 @@ struct ReducedScan {
     }
 };
 
-inline constexpr ReducedScan<16, 4> kProgressiveScan4x4{kProgressiveScan};
-inline constexpr ReducedScan<4, 2> kProgressiveScan2x2{kProgressiveScan};
-inline constexpr ReducedScan<32, 4> kInterlacedScan4x8{kInterlacedScan};
-inline constexpr ReducedScan<8, 2> kInterlacedScan2x4{kInterlacedScan};
-inline constexpr ReducedScan<2, 1> kInterlacedScan1x2{kInterlacedScan};
+template<int BlockWidth, int Length>
+inline constexpr ReducedScan<Length, BlockWidth> kProgressive{kProgressiveScan};
+template<int BlockWidth, int Length>
+inline constexpr ReducedScan<Length, BlockWidth> kInterlaced{kInterlacedScan};
+
+// Blocks of (8 >> h) x (8 >> v) samples. In no other shape do the kept coefficients come first.
+struct BlockShapeScan {
+    bool isInterlaced;
+    uint8_t h;
+    uint8_t v;
+    ScanTable scan;
+};
+inline constexpr BlockShapeScan kBlockShapeScans[] = {
+    {false, 0, 0, {kProgressiveScan, 64}},
+    {false, 0, 1, {kProgressive<8, 32>.positions, 32}},
+    {false, 1, 1, {kProgressive<4, 16>.positions, 16}},
+    {false, 1, 2, {kProgressive<4, 8>.positions, 8}},
+    {false, 2, 2, {kProgressive<2, 4>.positions, 4}},
+    {false, 2, 3, {kProgressive<2, 2>.positions, 2}},
+    {false, 3, 3, {kProgressive<1, 1>.positions, 1}},
+    {true, 0, 0, {kInterlacedScan, 64}},
+    {true, 1, 0, {kInterlaced<4, 32>.positions, 32}},
+    {true, 1, 1, {kInterlaced<4, 16>.positions, 16}},
+    {true, 2, 1, {kInterlaced<2, 8>.positions, 8}},
+    {true, 2, 2, {kInterlaced<2, 4>.positions, 4}},
+    {true, 3, 2, {kInterlaced<1, 2>.positions, 2}},
+    {true, 3, 3, {kInterlaced<1, 1>.positions, 1}},
+};
+
+constexpr ScanTable SelectBlockShapeScan(uint32_t interlaceMode, uint32_t h, uint32_t v) {
+    if (interlaceMode <= 2)
+        for (const BlockShapeScan& entry : kBlockShapeScans)
+            if (entry.isInterlaced == (interlaceMode != 0) && entry.h == h && entry.v == v)
+                return entry.scan;
+    return {nullptr, 0};
+}
+
+// One field already has half the frame's rows.
+constexpr uint32_t VerticalReduction(uint32_t interlaceMode, uint32_t level) {
+    return interlaceMode != 0 && level > 0 ? level - 1 : level;
+}
 
 // Reduction level 0 is the full 8 x 8 block, level 3 its smallest form.
 constexpr ScanTable SelectScanTable(uint32_t interlaceMode, uint32_t level) {
-    constexpr ScanTable progressive[4] = {{kProgressiveScan, 64},
-                                          {kProgressiveScan4x4.positions, 16},
-                                          {kProgressiveScan2x2.positions, 4},
-                                          {kProgressiveScan, 1}};
-    constexpr ScanTable interlaced[4] = {{kInterlacedScan, 64},
-                                         {kInterlacedScan4x8.positions, 32},
-                                         {kInterlacedScan2x4.positions, 8},
-                                         {kInterlacedScan1x2.positions, 2}};
-    if (level > 3 || interlaceMode > 2)
-        return {nullptr, 0};
-    return interlaceMode == 0 ? progressive[level] : interlaced[level];
+    return SelectBlockShapeScan(interlaceMode, level, VerticalReduction(interlaceMode, level));
 }
 
 } // namespace ProResCodec

@@ -1,15 +1,27 @@
 #include "Workers/WorkerPool.h"
 
+#include <algorithm>
+#include <new>
+
 using namespace ProResThreads;
 
 std::unique_ptr<WorkerPool> WorkerPool::Create(int32_t count, StartHook hook) {
     if (count < 1)
         return nullptr;
     std::unique_ptr<WorkerPool> pool(new WorkerPool(uint32_t(count), hook));
-    return pool->Start() ? std::move(pool) : nullptr;
+    return pool->StartThreads() ? std::move(pool) : nullptr;
 }
 
-bool WorkerPool::Start() {
+std::unique_ptr<WorkerPool> WorkerPool::Start(int32_t wantedCount, StartHook hook) {
+    constexpr int32_t maxCount = 64;
+    std::unique_ptr<WorkerPool> pool =
+        Create(std::min(wantedCount < 1 ? GetCpuCount() : wantedCount, maxCount), hook);
+    if (!pool)
+        throw std::bad_alloc();
+    return pool;
+}
+
+bool WorkerPool::StartThreads() {
     if (pthread_mutex_init(&mLock) || pthread_cond_init(&mWorkAvailable) ||
         pthread_cond_init(&mAllIdle))
         return false;
@@ -46,6 +58,13 @@ WorkerPool::~WorkerPool() {
 }
 
 void WorkerPool::RunJobs(uint32_t jobCount, const Job& job) {
+    if (mWorkers.size() == 1 && !mHook) {
+        // The caller would only wait, on a busy machine twice: for the worker to wake, and to wake
+        // itself. A worker that a hook has prepared does the work, though.
+        for (uint32_t i = 0; i < jobCount; ++i)
+            job(0, i);
+        return;
+    }
     pthread_mutex_lock(&mLock);
     mJob = &job;
     mNextJob = 0;

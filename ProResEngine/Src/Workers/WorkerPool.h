@@ -1,4 +1,5 @@
-// Worker threads that live as long as their encoder. They run one list of jobs after another.
+// Worker threads that live as long as their encoder or decoder. They run one list of jobs after
+// another.
 #pragma once
 
 #include "Workers/ThreadLayer.h"
@@ -17,11 +18,15 @@ public:
     // Returns when every worker has run the hook and waits for work; null when one can't be
     // started.
     static std::unique_ptr<WorkerPool> Create(int32_t count, StartHook hook);
+    // The same for a caller's wish: below 1 means one a processor, and 64 are the most. Throws
+    // std::bad_alloc instead of answering null.
+    static std::unique_ptr<WorkerPool> Start(int32_t wantedCount, StartHook hook);
     ~WorkerPool();
     WorkerPool(const WorkerPool&) = delete;
     WorkerPool& operator=(const WorkerPool&) = delete;
 
-    // Jobs start in their order; returns when all are done. One call at a time.
+    // Jobs start in their order; returns when all are done. One call at a time. A single worker
+    // without a hook leaves them to the calling thread.
     void RunJobs(uint32_t jobCount, const Job& job);
 
     uint32_t Size() const { return uint32_t(mWorkers.size()); }
@@ -34,7 +39,7 @@ private:
     };
 
     WorkerPool(uint32_t count, StartHook hook) : mWorkers(count), mHook(hook) {}
-    bool Start();
+    bool StartThreads();
     void WaitUntilIdle();
     void WorkerMain(uint32_t worker) noexcept;
 

@@ -1,0 +1,35 @@
+#include "Decoder/FrameDecoder.h"
+#include "ProResEngine/ProResDecoder.h"
+
+#include <new>
+
+struct ProResDecoderHandle {
+    ProResDecoder::FrameDecoder decoder;
+};
+
+ProResDecoderHandle* ProResDecoder::Create(int32_t threadCount, void (*threadStartHook)()) {
+    try {
+        return new ProResDecoderHandle{{threadCount, threadStartHook}};
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
+void ProResDecoder::Destroy(ProResDecoderHandle* handle) {
+    delete handle;
+}
+
+int32_t ProResDecoder::DecodeFrame(ProResDecoderHandle* handle, const BufferChunk* frame,
+                                   const TargetPicture* target, uint8_t* alphaOpaque) {
+    if (!handle || !frame || !target)
+        return kBadArgument;
+    bool isOpaque = false;
+    try {
+        const Result result = handle->decoder.Decode(frame, *target, isOpaque);
+        if (alphaOpaque)
+            *alphaOpaque = isOpaque;
+        return result;
+    } catch (const std::bad_alloc&) {
+        return kOutOfMemory;
+    }
+}
