@@ -3,6 +3,8 @@
 #include "Framework/Trace.h"
 #include "Wendrix/CodecTypes.h"
 
+#include <exception>
+#include <new>
 #include <string_view>
 
 namespace Wendrix::Framework {
@@ -20,6 +22,18 @@ CodecErrorType Fail(std::string_view category, CodecErrorType answer, const Part
         quoncore::debug::Trace(kLevel, category, text.str());
     }
     return answer;
+}
+
+// For codecs over an SDK that throws: no exception reaches the host but std::bad_alloc.
+template<typename Operation>
+CodecErrorType AnswerExceptions(std::string_view category, const Operation& operation) {
+    try {
+        return operation();
+    } catch (const std::bad_alloc&) {
+        throw;
+    } catch (const std::exception& exception) {
+        return Fail(category, CodecErrorType::Exception, exception.what());
+    }
 }
 
 } // namespace Wendrix::Framework

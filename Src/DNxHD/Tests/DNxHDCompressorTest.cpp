@@ -1,0 +1,184 @@
+#include "DNxFilm.h"
+
+#include <Calls/Calls.h>
+#include <quoncore/debug.h>
+#include <Samples/FFmpegCodec.h>
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+using namespace Wendrix;
+using namespace quonmediatypes;
+
+namespace {
+
+constexpr int kWidth = 322, kHeight = 177;
+
+class DNxHDCompressor : public DNxTest {
+protected:
+    DNxHDCompressor() {
+        quoncore::debug::SetAssertSink(
+            [this](const char* file, int line, const char*, const char*, std::string_view) {
+                EXPECT_STREQ(file, "Src/DNxHD/DNxHDCodec");
+                mAssertions.push_back(line);
+            });
+    }
+    ~DNxHDCompressor() override { quoncore::debug::SetAssertSink({}); }
+
+    std::vector<int> mAssertions;
+};
+
+} // namespace
+
+TEST_F(DNxHDCompressor, EveryFormatThatSuitsTheId) {
+    const struct {
+        int id;
+        std::vector<PixelFormat> formats;
+    } cases[] = {
+        {1270, {kPixelFormat_RGB1, kPixelFormat_Bgra, kPixelFormat_Bgrp, kPixelFormat_Bgrx}},
+        {1271, {kPixelFormat_v211, kPixelFormat_vUYa, kPixelFormat_VUp7}},
+        {1272,
+         {kPixelFormat_uyv7, kPixelFormat_v211, kPixelFormat_VUYA, kPixelFormat_vup7,
+          kPixelFormat_bgra, kPixelFormat_bgrp, kPixelFormat_bgrx, kPixelFormat_argb,
+          kPixelFormat_xrgb, kPixelFormat_Bgra, kPixelFormat_RGB1}},
+    };
+    for (const auto& [id, formats] : cases)
+        for (const PixelFormat& format : formats)
+            for (const int width : {kWidth, kWidth - 1}) {
+                SCOPED_TRACE(testing::Message() << id << " " << format << " " << width);
+                // Without alpha, whose kinds would change the colours on the way to 'bgra'.
+                const Picture drawn = Samples::DrawFrame(3, width, kHeight);
+                const Bytes frame = Encode(id, drawn.ConvertedTo(format));
+                ASSERT_GE(frame.size(),
+                          size_t(GetCompressedFrameSizeFromCompressionID(id, width, kHeight)));
+                const Picture seen = ReadByFFmpeg(frame);
+                // Frames of full chroma repeat the last column of an odd width.
+                ASSERT_EQ(seen.Width(), width + (id == 1270 ? width % 2 : 0));
+                Picture visible(kPixelFormat_bgra, width, kHeight);
+                for (int y = 0; y < kHeight; ++y)
+                    std::memcpy(visible.Row(y), seen.Row(y), size_t(4 * width));
+                EXPECT_GT(PSNR(drawn, visible), id == 1270 ? 48 : 36);
+                if (seen.Width() > width) {
+                    const uint8_t* const last = seen.Row(90) + 4 * width;
+                    for (int i = 0; i < 3; ++i)
+                        EXPECT_NEAR(last[i], last[i - 4], 3);
+                }
+            }
+    EXPECT_THAT(mAssertions, testing::IsEmpty());
+}
+
+// Whichever way the host names its rows, the frame is the same.
+TEST_F(DNxHDCompressor, RowsOfEveryOrderAndLength) {
+    for (const PixelFormat& format : {kPixelFormat_bgra, kPixelFormat_uyv7}) {
+        const auto compressor = BeginCompression(1272, format, kWidth, kHeight);
+        const Picture picture = DrawPicture(format, kWidth, kHeight);
+        const Bytes expected = Compress(*compressor, picture);
+        const int used = std::abs(picture.RowStep()), padded = used + 48;
+        const auto compress = [&](const uint8_t* first, size_t size, int step) {
+            std::shared_ptr<quoncore::allocator::RecycledMemory> output;
+            size_t outputSize = 0;
+            EXPECT_EQ(compressor->CompressPixels(first, size, step, output, outputSize),
+                      CodecErrorType::None);
+            const auto* bytes = reinterpret_cast<const uint8_t*>(output->Data());
+            return Bytes(bytes, bytes + outputSize);
+        };
+        const Bytes contents = picture.Contents();
+        EXPECT_EQ(compress(contents.data(), contents.size(), used), expected);
+
+        Bytes topFirst(size_t(padded * kHeight)), bottomFirst(topFirst.size());
+        for (int y = 0; y < kHeight; ++y) {
+            std::memcpy(&topFirst[size_t(padded * y)], picture.Row(y), size_t(used));
+            std::memcpy(&bottomFirst[size_t(padded * (kHeight - 1 - y))], picture.Row(y),
+                        size_t(used));
+        }
+        const Bytes& memory = format.IsBottomRowFirst() ? bottomFirst : topFirst;
+        EXPECT_EQ(compress(memory.data(), memory.size(), padded), expected);
+        EXPECT_EQ(
+            compress(&bottomFirst[size_t(padded * (kHeight - 1))], bottomFirst.size(), -padded),
+            expected);
+    }
+}
+
+TEST_F(DNxHDCompressor, RefusesFormatsThatTheIdCannotHold) {
+    const struct {
+        int id;
+        PixelFormat format;
+        int line;
+    } cases[] = {{1271, kPixelFormat_bgra, 740}, {1271, kPixelFormat_Bgra, 740},
+                 {1272, kPixelFormat_vUYa, 740}, {1272, kPixelFormat_Vuya, 740},
+                 {1270, kPixelFormat_v211, 703}, {1270, kPixelFormat_bgra, 703}};
+    for (const auto& [id, format, line] : cases) {
+        SCOPED_TRACE(testing::Message() << id << " " << format);
+        mAssertions.clear();
+        const auto compressor = BeginCompression(id, format, kWidth, kHeight);
+        EXPECT_THAT(Compress(*compressor, DrawPicture(format, kWidth, kHeight)),
+                    testing::IsEmpty());
+        EXPECT_THAT(mAssertions, testing::ElementsAre(line));
+    }
+}
+
+TEST_F(DNxHDCompressor, RefusesWhatItCannotBegin) {
+    const auto begin = [](CompressorBase& compressor, int id, int width, int height,
+                          size_t parameterBytes) {
+        CodecParameters parameters =
+            MakeDNxHDCodecParams(kPixelFormat_uyv7, id, 0, DnxAlphaType::None);
+        parameters.resize(parameterBytes);
+        return compressor.BeginCompression(width, height, false, 0, kPixelFormat_uyv7, parameters);
+    };
+    const auto compressor = MakeCompressor(CodecType::DNxHD);
+    EXPECT_EQ(begin(*compressor, 1272, kWidth, kHeight, 0), CodecErrorType::Failed);
+    EXPECT_EQ(begin(*compressor, 1272, kWidth, kHeight, 23), CodecErrorType::Failed);
+    EXPECT_EQ(begin(*compressor, 1236, kWidth, kHeight, 24), CodecErrorType::Failed);
+    EXPECT_EQ(begin(*compressor, 1256, 1920, 1080, 24), CodecErrorType::Failed);
+    EXPECT_EQ(begin(*compressor, 1238, kWidth, kHeight, 24), CodecErrorType::Failed);
+    EXPECT_EQ(begin(*compressor, 1272, -1, INT32_MAX, 24), CodecErrorType::Failed);
+    EXPECT_THAT(Compress(*compressor, DrawPicture(kPixelFormat_uyv7, kWidth, kHeight)),
+                testing::IsEmpty());
+
+    ASSERT_EQ(begin(*compressor, 1272, kWidth, kHeight, 24), CodecErrorType::None);
+    EXPECT_EQ(begin(*compressor, 1274, kWidth, kHeight, 24), CodecErrorType::Failed);
+
+    const Picture picture = DrawPicture(kPixelFormat_uyv7, kWidth, kHeight);
+    const int rowBytes = picture.RowStep();
+    const struct {
+        size_t bytes;
+        int rowBytes;
+    } shortOnes[] = {{picture.Size(), 3},
+                     {picture.Size(), 0},
+                     {picture.Size(), rowBytes - 1},
+                     {picture.Size() - 1, rowBytes},
+                     {picture.Size(), INT32_MIN}};
+    for (const auto& source : shortOnes) {
+        std::shared_ptr<quoncore::allocator::RecycledMemory> output;
+        size_t size = 1;
+        EXPECT_EQ(
+            compressor->CompressPixels(picture.Row(0), source.bytes, source.rowBytes, output, size),
+            CodecErrorType::InvalidArgument);
+        EXPECT_EQ(size, 0);
+    }
+    EXPECT_EQ(Compress(*compressor, picture), Encode(1272, picture));
+}
+
+TEST_F(DNxHDCompressor, TheSDKLivesAsLongAsItsObjects) {
+    EXPECT_EQ(FlagsOfRegistrar("Wendrix::DNxHDCodec"), 10u);
+    Calls::Reset();
+    auto first = MakeCompressor(CodecType::DNxHD);
+    auto second = MakeDecompressor(CodecType::DNxHD);
+    first.reset();
+    EXPECT_EQ(Calls::CallCount("DNX_Finalize"), 0);
+    second.reset();
+    EXPECT_EQ(Calls::CallCount("DNX_Initialize"), 1);
+    EXPECT_EQ(Calls::CallCount("DNX_Finalize"), 1);
+}
+
+TEST_F(DNxHDCompressor, GoesOnAfterAFailureOfTheSDK) {
+    const Picture picture = DrawPicture(kPixelFormat_VUYA, kWidth, kHeight);
+    const auto compressor = BeginCompression(1272, kPixelFormat_VUYA, kWidth, kHeight);
+    const Bytes expected = Compress(*compressor, picture);
+    for (const char* entry : {"DNX_EncodeFrame", "DNX_GetCompressedBufferSize"}) {
+        Calls::Fail(entry);
+        EXPECT_THAT(Compress(*compressor, picture), testing::IsEmpty()) << entry;
+        EXPECT_EQ(Compress(*compressor, picture), expected) << entry;
+    }
+}

@@ -1,0 +1,347 @@
+#include "Hardware/HWDecoderSlot.h"
+#include "MainConcept/MainConceptGOPDecompressor.h"
+#include "VideoTest.h"
+
+#include <Calls/Calls.h>
+#include <FFmpegBridge/Decoder.h>
+
+#include <algorithm>
+#include <mutex>
+
+using namespace Wendrix;
+using namespace quonmediatypes;
+using namespace FFmpegBridge;
+using enum VideoCodec;
+
+namespace {
+
+struct StreamCase {
+    const char* name;
+    VideoSettings settings;
+    quonmediatypes::PixelFormat pixelFormat = kPixelFormat_nv12;
+    PictureFormat format = kNV12;
+};
+
+std::vector<StreamCase> Streams() {
+    std::vector<StreamCase> cases{{"H264", SmallFilm(H264)},
+                                  {"H264OpenGroups", SmallFilm(H264)},
+                                  {"H264WithoutB", SmallFilm(H264)},
+                                  {"H264Fields", SmallFilm(H264)},
+                                  {"H264Deep422", SmallFilm(H264), kPixelFormat_v211, kV210},
+                                  {"HEVC", SmallFilm(HEVC)},
+                                  {"HEVCOpenGroups", SmallFilm(HEVC)},
+                                  {"HEVCDeep", SmallFilm(HEVC), kPixelFormat_p010, kP010}};
+    for (StreamCase& stream : cases) {
+        const std::string name = stream.name;
+        VideoSettings& settings = stream.settings;
+        settings.bPictures = name.ends_with("WithoutB") ? 0 : 3;
+        settings.bPyramid = settings.openGroups = name.ends_with("OpenGroups");
+        if (name.ends_with("Fields")) {
+            settings.fieldOrder = FieldOrder::TopFirst;
+            settings.height = 92;
+        }
+        if (settings.codec == H264 && settings.bPictures > 0) { // which lossless H.264 hasn't
+            settings.rateControl = RateControl::ConstantQuality;
+            settings.quality = 10;
+        }
+        settings.bits = stream.format.bits;
+        settings.chroma = stream.format.chroma;
+    }
+    return cases;
+}
+
+// In display order, by a program that knows nothing of runs.
+std::vector<Bytes> DecodeAll(const VideoSamples& stream, VideoCodec codec) {
+    const auto decoder = Decoder::Open({.codec = CodecName(codec)});
+    for (const VideoSample& sample : stream.samples)
+        EXPECT_TRUE(decoder->Send(sample.data));
+    decoder->Drain();
+    std::vector<Bytes> pictures;
+    while (const auto picture = decoder->Receive())
+        pictures.push_back(SamplesOf(picture->view, picture->view.format));
+    return pictures;
+}
+
+CodecType TypeOf(const VideoSettings& settings) {
+    return settings.codec == H264 ? CodecType::H264 : CodecType::HEVC;
+}
+
+class MainConceptGOP : public VideoTest {
+protected:
+    void Begin(const VideoSettings& settings, int pictures) {
+        mSettings = settings;
+        mStream = MakeVideoSamples(settings, pictures);
+        ASSERT_EQ(mStream.fault, "");
+        mDecoder = MakeDecoder(TypeOf(settings));
+        ASSERT_TRUE(mDecoder);
+        BeginRun();
+    }
+
+    void BeginRun() {
+        EXPECT_EQ(mDecoder->BeginDecompression(mSettings.width, mSettings.height, {}, {}, {}),
+                  CodecErrorType::None);
+    }
+
+    CodecErrorType Decode(size_t first, size_t count, const std::vector<KPixHand>& outputs) {
+        return mDecoder->DecompressPixelsMultipleSamplesAsync(
+            mCompletion, ToSamples(std::span(mStream.samples).subspan(first, count)),
+            mSettings.width, mSettings.height, mFormat, outputs, {});
+    }
+
+    // Room for a picture in the stream's size.
+    Picture MakePicture() const { return {mFormat, mSettings.width, mSettings.height}; }
+
+    VideoSettings mSettings;
+    VideoSamples mStream;
+    std::shared_ptr<DecompressorBase> mDecoder;
+    quonmediatypes::PixelFormat mFormat = kPixelFormat_nv12;
+    DecompressorBase::Completion mCompletion;
+};
+
+class MainConceptStreams : public MainConceptGOP, public testing::WithParamInterface<StreamCase> {};
+
+} // namespace
+
+TEST_P(MainConceptStreams, EachOutputGetsItsPictureWhateverTheRunsLength) {
+    constexpr size_t kPictures = 30;
+    const StreamCase& stream = GetParam();
+    mFormat = stream.pixelFormat;
+    ASSERT_NO_FATAL_FAILURE(Begin(stream.settings, kPictures));
+    const PictureFormat planar = PlanarYCbCr(stream.settings.chroma, stream.settings.bits);
+    const std::vector<Bytes> expected = DecodeAll(mStream, stream.settings.codec);
+    ASSERT_EQ(expected.size(), kPictures);
+    for (const size_t length : {1, 5, 12}) {
+        mDecoder = MakeDecoder(TypeOf(stream.settings));
+        BeginRun();
+        for (size_t first = 0; first < kPictures; first += length) {
+            const size_t count = std::min(length, kPictures - first);
+            std::vector<int> numbers;
+            std::vector<Picture> pictures;
+            std::vector<KPixHand> outputs;
+            for (size_t i = 0; i < count; ++i) {
+                numbers.push_back(int(mStream.samples[first + i].displayNumber));
+                pictures.push_back(MakePicture());
+                outputs.push_back(pictures.back().Handle());
+            }
+            std::ranges::sort(numbers);
+            ASSERT_EQ(Decode(first, count, outputs), CodecErrorType::None) << first;
+            for (size_t i = 0; i < count; ++i) {
+                const PictureView picture = ViewOf(pictures[i], stream.format);
+                ASSERT_EQ(ReadPictureNumber(picture), numbers[i]) << length << " from " << first;
+                ASSERT_TRUE(SamplesOf(picture, planar) == expected[size_t(numbers[i])])
+                    << numbers[i];
+            }
+        }
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Streams, MainConceptStreams, testing::ValuesIn(Streams()),
+                         [](const auto& stream) { return std::string(stream.param.name); });
+
+TEST_F(MainConceptGOP, EmptyOutputsDropTheirPictures) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 12));
+    std::mutex mutex;
+    std::vector<std::pair<CodecErrorType, KPixHand>> completions;
+    mCompletion = [&](CodecErrorType answer, KPixHand output) {
+        const std::scoped_lock lock(mutex);
+        completions.emplace_back(answer, output);
+    };
+    std::vector<Picture> pictures;
+    std::vector<KPixHand> outputs(4);
+    for (int i = 0; i < 8; ++i)
+        outputs.push_back(pictures.emplace_back(MakePicture()).Handle());
+    EXPECT_EQ(Decode(0, 12, outputs), CodecErrorType::None);
+    mDecoder->EndDecompression();
+    ASSERT_EQ(completions.size(), 12u);
+    for (size_t i = 0; i < 12; ++i)
+        EXPECT_EQ(completions[i], std::pair(CodecErrorType::None, outputs[i]));
+    for (int i = 0; i < 8; ++i)
+        EXPECT_EQ(ReadPictureNumber(ViewOf(pictures[size_t(i)], kNV12)), i + 4);
+}
+
+// The samples behind the last output are what the next run refers to.
+TEST_F(MainConceptGOP, FewerOutputsThanSamples) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 24));
+    EXPECT_EQ(Decode(0, 6, {}), CodecErrorType::None);
+    const Picture first = MakePicture(), second = MakePicture();
+    EXPECT_EQ(Decode(6, 4, {first.Handle()}), CodecErrorType::None);
+    EXPECT_EQ(Decode(10, 1, {second.Handle()}), CodecErrorType::None);
+    const int number = int(mStream.samples[10].displayNumber);
+    const auto source = DrawMovingPicture({kI420, mSettings.width, mSettings.height}, number);
+    EXPECT_TRUE(SamplesOf(ViewOf(second, kNV12), kI420) == SamplesOf(source.view, kI420));
+}
+
+TEST_F(MainConceptGOP, OtherFormatsAndSizesFromOneRequestToTheNext) {
+    VideoSettings settings = SmallFilm(H264);
+    settings.colors = {1, 1, 1, false};
+    ASSERT_NO_FATAL_FAILURE(Begin(settings, 12));
+    const struct {
+        quonmediatypes::PixelFormat format;
+        PictureFormat view;
+        int width, height;
+    } cases[] = {{kPixelFormat_nv12, kNV12, kWidth, kHeight},
+                 {kPixelFormat_bgra, kBGRA, kWidth, kHeight},
+                 {kPixelFormat_v211, kV210, kWidth, kHeight},
+                 {kPixelFormat_BgrA, kBGRA16, kWidth / 2, kHeight / 2},
+                 {kPixelFormat_uyv7, kUYVY, 640, 400},
+                 {kPixelFormat_p010, kP010, kWidth, kHeight},
+                 {kPixelFormat_argb, kARGB, kWidth, kHeight},
+                 {kPixelFormat_sv22, kP216, kWidth, kHeight}};
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        const auto& [format, view, width, height] = cases[i];
+        SCOPED_TRACE(testing::PrintToString(i));
+        const Picture picture(format, width, height);
+        KPixHand output = picture.Handle();
+        const Bytes& sample = mStream.samples[i].data;
+        ASSERT_EQ(mDecoder->DecompressPixels(sample.data(), sample.size(), width, height, format,
+                                             output, {}),
+                  CodecErrorType::None);
+        const int number = int(mStream.samples[i].displayNumber);
+        Bytes planes(PictureBytes(kI420, width, height));
+        const PictureTarget target = LayOutPicture(kI420, width, height, planes.data());
+        constexpr YCbCrCoding kBT709{ColorMatrix::BT709, false};
+        ASSERT_TRUE(ConvertPlanes(ViewOf(picture, view), kBT709, target, kBT709));
+        EXPECT_EQ(ReadPictureNumber(target), number);
+    }
+}
+
+TEST_F(MainConceptGOP, LevelsFollowStreamAndHost) {
+    VideoSettings settings = SmallFilm(H264);
+    settings.colors = {1, 1, 1, true};
+    ASSERT_NO_FATAL_FAILURE(Begin(settings, 1));
+    const auto source = DrawMovingPicture({kI420, settings.width, settings.height}, 0);
+    constexpr YCbCrCoding kFull{ColorMatrix::BT709, true}, kVideo{ColorMatrix::BT709, false};
+    for (const bool toFullRange : {false, true}) {
+        quoncore::proplist::PropList properties;
+        properties.SetValue("DecoderParameter_DecodeToFullRange", toFullRange);
+        mDecoder->BeginDecompression(settings.width, settings.height, {}, {}, properties);
+        const Picture picture = MakePicture();
+        ASSERT_EQ(Decode(0, 1, {picture.Handle()}), CodecErrorType::None);
+        Bytes expected(PictureBytes(kI420, settings.width, settings.height));
+        ConvertPlanes(source.view, kFull,
+                      LayOutPicture(kI420, settings.width, settings.height, expected.data()),
+                      toFullRange ? kFull : kVideo);
+        EXPECT_TRUE(SamplesOf(ViewOf(picture, kNV12), kI420) == expected) << toFullRange;
+    }
+}
+
+TEST_F(MainConceptGOP, CancelsUntilTheNextBegin) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 24));
+    std::atomic<int> completions = 0, cancelled = 0;
+    mCompletion = [&](CodecErrorType answer, KPixHand) {
+        ++completions;
+        cancelled += answer == CodecErrorType::Cancelled;
+    };
+    const Picture picture = MakePicture();
+    EXPECT_TRUE(mDecoder->RequestCancel());
+    EXPECT_EQ(Decode(0, 3, {picture.Handle(), picture.Handle(), nullptr}),
+              CodecErrorType::Cancelled);
+    EXPECT_EQ(Decode(3, 3, {picture.Handle()}), CodecErrorType::Cancelled);
+    BeginRun();
+    // What the next samples refer to was never decoded, up to the next key picture.
+    EXPECT_EQ(Decode(6, 1, {picture.Handle()}), CodecErrorType::BackEndFailed);
+    EXPECT_EQ(Decode(12, 1, {picture.Handle()}), CodecErrorType::None);
+    mDecoder->EndDecompression();
+    EXPECT_EQ(completions, 4);
+    EXPECT_EQ(cancelled, 2);
+    EXPECT_EQ(Decode(13, 1, {picture.Handle()}), CodecErrorType::Failed) << "after the end";
+}
+
+TEST_F(MainConceptGOP, AFirstSampleWithoutParameterSetsSpoilsNothing) {
+    const VideoSettings settings = SmallFilm(H264);
+    ASSERT_NO_FATAL_FAILURE(Begin(settings, 4));
+    const Picture picture = MakePicture();
+    KPixHand output = picture.Handle();
+    const Bytes damaged(300, 7);
+    const auto decode = [&](const Bytes& sample) {
+        return mDecoder->DecompressPixels(sample.data(), sample.size(), settings.width,
+                                          settings.height, mFormat, output, {});
+    };
+    EXPECT_EQ(decode(damaged), CodecErrorType::Failed);
+    EXPECT_EQ(decode(mStream.samples[0].data), CodecErrorType::None);
+}
+
+TEST_F(MainConceptGOP, ParameterSetsFromTheImporter) {
+    const VideoSettings settings = SmallFilm(HEVC);
+    const VideoSamples stream = MakeVideoSamples(settings, 3, {.setsInKeySamples = false});
+    const Picture picture(kPixelFormat_nv12, settings.width, settings.height);
+    for (const bool isGiven : {false, true}) {
+        const auto decoder = MakeDecoder(CodecType::HEVC);
+        quoncore::proplist::PropList properties;
+        properties.SetValue("DecoderParameter_MainConceptSPSTableIndex", 34);
+        if (isGiven) {
+            EXPECT_EQ(decoder->SetSharedContext(ToMemory(stream.parameterSets)),
+                      CodecErrorType::None);
+        }
+        decoder->BeginDecompression(settings.width, settings.height, {}, {}, properties);
+        EXPECT_EQ(decoder->DecompressPixelsMultipleSamplesAsync(
+                      {}, ToSamples(stream.samples), settings.width, settings.height,
+                      kPixelFormat_nv12, {picture.Handle()}, {}),
+                  isGiven ? CodecErrorType::None : CodecErrorType::Failed);
+    }
+}
+
+TEST_F(MainConceptGOP, CountsOncePerRun) {
+    const auto count = [] { return GetHWDecoderCount(CodecVendor::MainConcept, false); };
+    auto decoder = MakeDecoder(CodecType::H264);
+    decoder->BeginDecompression(1920, 1080, {}, {}, {});
+    decoder->BeginDecompression(1920, 1080, {}, {}, {});
+    EXPECT_EQ(count(), 1);
+    decoder->BeginDecompression(3840, 2160, {}, {}, {});
+    EXPECT_EQ(count(), 0);
+    EXPECT_EQ(GetHWDecoderCount(CodecVendor::MainConcept, true), 1);
+    decoder->EndDecompression();
+    EXPECT_EQ(GetHWDecoderCount(CodecVendor::MainConcept, true), 0);
+    decoder = MakeDecoder(CodecType::H264);
+    decoder->BeginDecompression(1920, 1080, {}, {}, {});
+    EXPECT_EQ(count(), 1);
+    decoder.reset();
+    EXPECT_EQ(count(), 0);
+}
+
+TEST_F(MainConceptGOP, RefusesWhatItCantDecode) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 2));
+    EXPECT_EQ(
+        mDecoder->DecompressPixelsMultipleSamplesAsync({}, {}, kWidth, kHeight, mFormat, {}, {}),
+        CodecErrorType::Failed);
+    // The next output still gets its own picture.
+    const Picture small(mFormat, kWidth - 2, kHeight), other(kPixelFormat_bgra, kWidth, kHeight),
+        good = MakePicture();
+    EXPECT_EQ(Decode(0, 1, {small.Handle()}), CodecErrorType::BackEndFailed);
+    EXPECT_EQ(Decode(0, 2, {other.Handle(), good.Handle()}), CodecErrorType::BackEndFailed);
+    EXPECT_EQ(other.Contents(), Bytes(other.Size(), Picture::kUnwritten));
+    EXPECT_EQ(ReadPictureNumber(ViewOf(good, kNV12)), 1);
+
+    for (const CodecType type : {CodecType::AVC, CodecType::M4V}) {
+        const auto decoder = MakeDecoder(type);
+        ASSERT_TRUE(decoder);
+        EXPECT_EQ(decoder->DecompressPixelsMultipleSamplesAsync({}, ToSamples(mStream.samples),
+                                                                kWidth, kHeight, mFormat, {}, {}),
+                  CodecErrorType::ModuleUnavailable);
+    }
+
+    Calls::Reset();
+    for (const char* step :
+         {"MainConceptDecoder::CreateDecoder", "MainConceptDecoder::FindSequenceHeader",
+          "MainConceptDecoder::ProcessSequenceHeader"}) {
+        mDecoder = MakeDecoder(CodecType::H264);
+        quoncore::proplist::PropList properties;
+        properties.SetValue("ImporterID", 12345); // nobody has left a decoder with this number
+        mDecoder->BeginDecompression(kWidth, kHeight, {}, {}, properties);
+        Calls::Fail(step);
+        EXPECT_EQ(Decode(0, 1, {good.Handle()}), CodecErrorType::Failed) << step;
+        EXPECT_EQ(Decode(0, 1, {good.Handle()}), CodecErrorType::None) << step;
+        mDecoder.reset();
+        MainConceptDecoder::sDecoderPool.Clear();
+    }
+}
+
+TEST_F(MainConceptGOP, CountsSlices) {
+    const auto count = [](const Bytes& sample) {
+        return MainConcept::CountSliceNALUnits(*ToMemory(sample));
+    };
+    EXPECT_EQ(count({0, 0, 1, 0x65, 0x88, 0, 0, 1, 0x41, 0x9A}), 2);
+    EXPECT_EQ(count({0, 0, 1, 0x65, 0x88, 0, 0, 1, 0x41}), 1);
+    EXPECT_EQ(count({0, 0, 1, 0x67, 0x88}), 0);
+    EXPECT_EQ(count({}), 0);
+}

@@ -1,0 +1,287 @@
+#include "MainConcept/AVCIntraTable.h"
+#include "VideoTest.h"
+
+#include <Calls/Calls.h>
+#include <Samples/Kind.h>
+#include <Samples/MovingPicture.h>
+
+#include <cstring>
+
+using namespace Wendrix;
+using namespace quonmediatypes;
+using namespace FFmpegBridge;
+using enum VideoCodec;
+
+namespace {
+
+VideoSettings IntraFilm(VideoCodec codec) {
+    VideoSettings settings = SmallFilm(codec);
+    settings.chroma = FFmpegBridge::ChromaSampling::Half422;
+    settings.bits = 10;
+    settings.keyDistance = 1;
+    settings.colors = {1, 1, 1, false};
+    return settings;
+}
+
+constexpr PictureFormat k422Deep = PlanarYCbCr(FFmpegBridge::ChromaSampling::Half422, 10);
+constexpr PictureFormat k420Deep = PlanarYCbCr(FFmpegBridge::ChromaSampling::Quarter420, 10);
+
+class MainConceptIntra : public VideoTest {
+protected:
+    void Begin(CodecType type, int width, int height, int tableIndex = -1, int key = 0) {
+        if (!mDecoder)
+            mDecoder = type == CodecType::MPEG2Intra ? MakeDecompressor(type) : MakeDecoder(type);
+        quoncore::proplist::PropList properties;
+        if (tableIndex >= 0)
+            properties.SetValue("DecoderParameter_MainConceptSPSTableIndex", tableIndex);
+        ASSERT_TRUE(mDecoder);
+        EXPECT_EQ(mDecoder->BeginDecompression(width, height, {},
+                                               MakeMainConceptIntraCodecParams(key), properties),
+                  CodecErrorType::None);
+    }
+
+    CodecErrorType Decode(const Bytes& frame, const Picture& picture,
+                          const PerFrameSettings& settings = {}) {
+        const Bytes exact = frame;
+        KPixHand output = picture.Handle();
+        return mDecoder->DecompressPixels(exact.data(), exact.size(), picture.Width(),
+                                          picture.Height(), picture.Format(), output, settings);
+    }
+
+    std::shared_ptr<DecompressorBase> mDecoder;
+};
+
+} // namespace
+
+TEST_F(MainConceptIntra, ParametersAreTheNumber) {
+    EXPECT_EQ(MakeMainConceptIntraCodecParams(258), (CodecParameters{2, 1, 0, 0}));
+    Begin(CodecType::AVCIntra, 64, 48);
+    EXPECT_EQ(mDecoder->BeginDecompression(64, 48, {}, {1, 2, 3}, {}),
+              CodecErrorType::InvalidArgument);
+    DecompressorOutputs outputs;
+    PixelFormats formats;
+    EXPECT_EQ(mDecoder->GetSupportedOutputs(outputs), CodecErrorType::None);
+    EXPECT_EQ(mDecoder->GetSupportedPixelFormats(formats), CodecErrorType::None);
+    ASSERT_EQ(outputs.size(), 1u);
+    EXPECT_EQ(outputs[0].width, 64);
+    EXPECT_EQ(outputs[0].height, 48);
+    EXPECT_EQ(formats, PixelFormats{kPixelFormat_v211});
+    EXPECT_TRUE(mDecoder->SupportsSharedContext());
+    EXPECT_EQ(FlagsOfRegistrar("Wendrix::MainConceptCodec"), 4u);
+}
+
+// Cameras' streams mark only their first picture as one to begin with, and importers go anywhere.
+TEST_F(MainConceptIntra, EveryFrameStandsAlone) {
+    for (const auto& [codec, type] :
+         {std::pair{H264, CodecType::AVCIntra}, {HEVC, CodecType::HEVCIntra}}) {
+        VideoSettings settings = IntraFilm(codec);
+        settings.openGroups = true;
+        const VideoSamples stream = MakeVideoSamples(settings, 6);
+        ASSERT_EQ(stream.fault, "");
+        mDecoder.reset();
+        ASSERT_NO_FATAL_FAILURE(Begin(type, settings.width, settings.height));
+        for (const size_t number : {4, 1, 5, 0}) {
+            const Picture picture(kPixelFormat_v211, settings.width, settings.height);
+            ASSERT_EQ(Decode(stream.samples[number].data, picture), CodecErrorType::None);
+            const auto source =
+                DrawMovingPicture({k422Deep, settings.width, settings.height}, int(number));
+            EXPECT_TRUE(SamplesOf(ViewOf(picture, kV210), k422Deep) ==
+                        SamplesOf(source.view, k422Deep))
+                << number;
+        }
+    }
+}
+
+struct CameraStream {
+    int index;
+    const char* input; // size and rate
+    int avcIntraClass;
+    bool hasFields;
+};
+
+class MainConceptCameras : public MainConceptIntra,
+                           public testing::WithParamInterface<CameraStream> {};
+
+TEST_P(MainConceptCameras, FramesWithoutParameterSetsDecodeWithTheTables) {
+    const auto& [index, input, avcIntraClass, hasFields] = GetParam();
+    const bool isHalf = avcIntraClass == 50;
+    const std::string pixelFormat = isHalf ? "yuv420p10le" : "yuv422p10le";
+    const Bytes stream = RunTool(
+        "ffmpeg -v error -f lavfi -i testsrc2=" + std::string(input) + " -frames:v 1 -pix_fmt " +
+        pixelFormat + " -c:v libx264 " + (hasFields ? "-flags +ildct+ilme " : "") +
+        "-x264-params avcintra-class=" + std::to_string(avcIntraClass) + " -f h264 -");
+    constexpr size_t kSetBytes = 512;
+    ASSERT_GT(stream.size(), kSetBytes);
+    const TemporaryFile file(".h264", stream);
+    const Bytes expected = RunTool("ffmpeg -v error -i " + file.Path() + " -f rawvideo -pix_fmt " +
+                                   pixelFormat + " -");
+
+    int width = 0, height = 0;
+    ASSERT_EQ(std::sscanf(input, "s=%dx%d", &width, &height), 2);
+    const Bytes frame(stream.begin() + kSetBytes, stream.end());
+    const Picture picture(isHalf ? kPixelFormat_p010 : kPixelFormat_v211, width, height);
+    ASSERT_NO_FATAL_FAILURE(Begin(CodecType::AVCIntra, width, height));
+    EXPECT_EQ(Decode(frame, picture), CodecErrorType::Failed) << "without parameter sets";
+    ASSERT_NO_FATAL_FAILURE(Begin(CodecType::AVCIntra, width, height, index));
+    ASSERT_EQ(Decode(frame, picture), CodecErrorType::None);
+    EXPECT_TRUE(SamplesOf(ViewOf(picture, isHalf ? kP010 : kV210), isHalf ? k420Deep : k422Deep) ==
+                expected);
+}
+
+INSTANTIATE_TEST_SUITE_P(Streams, MainConceptCameras,
+                         testing::Values(CameraStream{0, "s=960x720:r=24000/1001", 50, false},
+                                         CameraStream{4, "s=960x720:r=60000/1001", 50, false},
+                                         CameraStream{9, "s=1440x1080:r=25", 50, false},
+                                         CameraStream{8, "s=1440x1080:r=25", 50, true},
+                                         CameraStream{11, "s=1280x720:r=25", 100, false},
+                                         CameraStream{16, "s=1920x1080:r=25", 100, false},
+                                         CameraStream{19, "s=1920x1080:r=30000/1001", 100, true},
+                                         CameraStream{27, "s=1920x1080:r=24000/1001", 200, false}),
+                         [](const auto& stream) {
+                             return "Entry" + std::to_string(stream.param.index);
+                         });
+
+TEST_F(MainConceptIntra, RowsThatPadTheLastBlocksAreLeftOut) {
+    VideoSettings settings = IntraFilm(H264);
+    settings.height = 96;
+    const VideoSamples stream = MakeVideoSamples(settings, 1);
+    const auto source = DrawMovingPicture({k422Deep, settings.width, settings.height}, 0);
+    PictureView visible = source.view;
+    visible.height = kHeight;
+    for (const auto& [format, view] : {std::pair{kPixelFormat_v211, kV210},
+                                       {kPixelFormat_bgra, kBGRA},
+                                       {kPixelFormat_nv12, kNV12}}) {
+        mDecoder.reset();
+        ASSERT_NO_FATAL_FAILURE(Begin(CodecType::AVCIntra, settings.width, kHeight));
+        const Picture picture(format, settings.width, kHeight);
+        ASSERT_EQ(Decode(stream.samples[0].data, picture), CodecErrorType::None);
+        Bytes expected(PictureBytes(view, settings.width, kHeight));
+        const PictureTarget target = LayOutPicture(view, settings.width, kHeight, expected.data());
+        constexpr YCbCrCoding kBT709{ColorMatrix::BT709, false};
+        ASSERT_TRUE(ConvertPlanes(visible, kBT709, target, kBT709));
+        EXPECT_TRUE(SamplesOf(ViewOf(picture, view), view) == expected) << view.bits;
+    }
+}
+
+TEST_F(MainConceptIntra, PicturesOfOtherSizes) {
+    VideoSettings settings = IntraFilm(H264);
+    settings.width = 960;
+    settings.height = 540;
+    const Bytes frame = MakeVideoSamples(settings, 8).samples[7].data;
+
+    // Half of the rows are a format of its own.
+    const Picture whole(kPixelFormat_uyv7, 1920, 1080);
+    ASSERT_NO_FATAL_FAILURE(Begin(CodecType::AVCIntra, 1920, 1080));
+    ASSERT_EQ(Decode(frame, whole), CodecErrorType::None);
+    EXPECT_EQ(ReadPictureNumber(ViewOf(whole, kUYVY)), 7);
+
+    const Picture small(kPixelFormat_uyv7, 480, 272);
+    EXPECT_EQ(Decode(frame, small), CodecErrorType::Failed);
+    EXPECT_EQ(small.Contents(), Bytes(small.Size(), Picture::kUnwritten));
+    ASSERT_EQ(Decode(frame, small, {.outputAtFrameSize = true}), CodecErrorType::None);
+    EXPECT_EQ(ReadPictureNumber(ViewOf(small, kUYVY)), 7);
+}
+
+// The host's own conversions are the witness for all but 'bgra'.
+TEST_F(MainConceptIntra, WritesEveryPixelFormat) {
+    const std::vector<Picture> film = Samples::DrawFilm(1, 320, 176);
+    const auto kinds = Samples::KindsOf(CodecType::AVCIntra);
+    ASSERT_FALSE(kinds.empty());
+    const Samples::Stream stream = kinds.front().make(film);
+    ASSERT_NO_FATAL_FAILURE(Begin(CodecType::AVCIntra, 320, 176));
+    int written = 0;
+    for (const PixelFormatEntry& entry : ListPixelFormats()) {
+        if (entry.format.IsCustom() || entry.layout == SampleLayout::Unknown)
+            continue;
+        const Picture picture(entry.format, 320, 176);
+        ASSERT_EQ(Decode(stream.frames[0], picture), CodecErrorType::None) << entry.format;
+        const bool isQuarter = entry.format.Chroma() == quonmediatypes::ChromaSampling::Quarter420;
+        EXPECT_GT(Samples::PSNR(film[0], picture.ConvertedTo(kPixelFormat_bgra)),
+                  isQuarter ? 35 : 40)
+            << entry.format;
+        ++written;
+    }
+    EXPECT_GT(written, 50);
+}
+
+TEST_F(MainConceptIntra, DecodesMPEG2AsFFmpegDoes) {
+    const Bytes frame =
+        RunTool("ffmpeg -v error -f lavfi -i testsrc2=s=720x576 -frames:v 1 -pix_fmt yuv422p "
+                "-c:v mpeg2video -g 1 -b:v 50M -f mpeg2video -");
+    const TemporaryFile file(".m2v", frame);
+    const Bytes expected =
+        RunTool("ffmpeg -v error -i " + file.Path() + " -f rawvideo -pix_fmt yuv422p -");
+    ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 720, 576));
+    const Picture picture(kPixelFormat_uyvy, 720, 576);
+    ASSERT_EQ(Decode(frame, picture), CodecErrorType::None);
+    constexpr PictureFormat k422 = PlanarYCbCr(FFmpegBridge::ChromaSampling::Half422, 8);
+    EXPECT_TRUE(SamplesOf(ViewOf(picture, kUYVY), k422) == expected);
+}
+
+// 608 rows on tape, of which the last 576 are the picture.
+TEST_F(MainConceptIntra, RowsAboveThePictureAreLeftOut) {
+    const Bytes frame =
+        RunTool("ffmpeg -v error -f lavfi -i testsrc2=s=720x608 -frames:v 1 -pix_fmt yuv422p "
+                "-c:v mpeg2video -g 1 -b:v 50M -f mpeg2video -");
+    for (const auto& [format, view] : {std::pair{kPixelFormat_uyvy, kUYVY},
+                                       {kPixelFormat_nv12, kNV12},
+                                       {kPixelFormat_bgra, kBGRA}}) {
+        mDecoder.reset();
+        ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 720, 608));
+        const Picture whole(format, 720, 608);
+        ASSERT_EQ(Decode(frame, whole), CodecErrorType::None);
+        PictureView expected = ViewOf(whole, view);
+        expected.height = 576;
+        expected.planes[0] += 32 * expected.rowSteps[0];
+        if (expected.planes[1])
+            expected.planes[1] += 16 * expected.rowSteps[1];
+
+        ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 720, 576));
+        const Picture picture(format, 720, 576);
+        ASSERT_EQ(Decode(frame, picture), CodecErrorType::None);
+        EXPECT_TRUE(SamplesOf(ViewOf(picture, view), view) == SamplesOf(expected, view));
+    }
+}
+
+TEST_F(MainConceptIntra, FramesThatReferToOthersFail) {
+    VideoSettings settings = SmallFilm(HEVC);
+    settings.bPictures = 0;
+    const VideoSamples stream = MakeVideoSamples(settings, 2);
+    ASSERT_NO_FATAL_FAILURE(Begin(CodecType::HEVCIntra, settings.width, settings.height));
+    const Picture picture(kPixelFormat_nv12, settings.width, settings.height);
+    EXPECT_EQ(Decode(stream.samples[0].data, picture), CodecErrorType::None);
+    const Bytes before = picture.Contents();
+    EXPECT_EQ(Decode(stream.samples[1].data, picture), CodecErrorType::Failed);
+    EXPECT_EQ(picture.Contents(), before);
+}
+
+// Of 4:2:2 formats it follows from the chroma format.
+TEST_F(MainConceptIntra, TheDecoderHearsOfTheDepth) {
+    const VideoSettings settings = IntraFilm(H264);
+    const Bytes frame = MakeVideoSamples(settings, 1).samples[0].data;
+    ASSERT_NO_FATAL_FAILURE(Begin(CodecType::AVCIntra, settings.width, settings.height));
+    for (const auto& [format, calls] :
+         {std::pair{kPixelFormat_v211, 0ul}, {kPixelFormat_bgra, 1ul}, {kPixelFormat_bgra, 0ul}}) {
+        Calls::Reset();
+        const Picture picture(format, settings.width, settings.height);
+        EXPECT_EQ(Decode(frame, picture), CodecErrorType::None);
+        EXPECT_EQ(Calls::CallCount("MainConceptDecoder::SetBitDepth"), calls) << format;
+    }
+}
+
+TEST_F(MainConceptIntra, KeepsItsDecoderUntilTheNumberChanges) {
+    const VideoSettings settings = IntraFilm(H264);
+    const Bytes frame = MakeVideoSamples(settings, 1).samples[0].data;
+    const Picture picture(kPixelFormat_v211, settings.width, settings.height);
+    const auto decodeWith = [&](int key) {
+        Begin(CodecType::AVCIntra, settings.width, settings.height, -1, key);
+        EXPECT_EQ(Decode(frame, picture), CodecErrorType::None);
+        return std::pair(Calls::CallCount("MainConceptDecoder::CreateDecoder"),
+                         Calls::CallCount("MainConceptDecoderPool::BorrowInstance"));
+    };
+    Calls::Reset();
+    EXPECT_EQ(decodeWith(71), std::pair(1ul, 1ul));
+    EXPECT_EQ(decodeWith(71), std::pair(1ul, 1ul));
+    EXPECT_EQ(decodeWith(72), std::pair(2ul, 2ul));
+    EXPECT_EQ(decodeWith(71), std::pair(2ul, 3ul)) << "the first one is idle";
+}

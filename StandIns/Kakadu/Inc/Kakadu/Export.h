@@ -1,0 +1,3 @@
+#pragma once
+
+#define KAKADU_API __attribute__((visibility("default")))

@@ -1,0 +1,94 @@
+#include "PictureSource.h"
+
+#include <algorithm>
+#include <numeric>
+#include <utility>
+
+namespace Vintrel {
+
+using namespace FFmpegBridge;
+
+void SinglePictures::Begin(Samples samples) {
+    mSamples = std::move(samples);
+    mNext = 0;
+}
+
+DecodedSample SinglePictures::Next() {
+    if (mNext >= mSamples.size())
+        return {};
+    const bool isTaken = mDecoder.Send(mSamples[mNext++]);
+    mDecoder.Drain();
+    std::optional<Picture> picture = mDecoder.Receive();
+    while (mDecoder.Receive())
+        ;
+    if (!isTaken || !picture)
+        return {SampleResult::Damaged, {}};
+    // HEVC's decoder makes up the pictures that this one refers to, and doesn't say so.
+    const bool isGuessed = mCodec == MainConceptCodec::HEVC &&
+                           (picture->type == PictureType::P || picture->type == PictureType::B);
+    if (isGuessed)
+        return {SampleResult::Damaged, {}};
+    return {SampleResult::Picture, std::move(*picture)};
+}
+
+RunPictures::RunPictures(const char* codec, DecodingOrder& decoder)
+    : mDecoder(decoder), mHeader(StreamHeader::Open(codec)) {}
+
+void RunPictures::TakeParameterSets(Sample sets) {
+    mHeader->Read(sets);
+    mDecoder.Decode(sets);
+}
+
+void RunPictures::Begin(Samples samples) {
+    Finish();
+    mSamples = std::move(samples);
+}
+
+// A sample without a readable header stays behind the one before it.
+void RunPictures::PutInDisplayOrder() {
+    std::vector<std::pair<int, int>> places; // IDR pictures so far, number since the last one
+    std::pair<int, int> place{0, INT32_MIN};
+    for (const Sample sample : mSamples) {
+        if (const std::optional<SampleHeader> header = mHeader->Read(sample))
+            place = {place.first + header->isIDR, header->displayNumber};
+        places.push_back(place);
+    }
+    mDisplayOrder.resize(mSamples.size());
+    std::iota(mDisplayOrder.begin(), mDisplayOrder.end(), size_t(0));
+    std::ranges::stable_sort(mDisplayOrder, {}, [&](size_t sample) { return places[sample]; });
+}
+
+DecodedSample RunPictures::Decode(size_t sample) {
+    while (mDecoded.size() <= sample)
+        mDecoded.push_back(mDecoder.Decode(mSamples[mDecoded.size()]));
+    return std::exchange(mDecoded[sample], {});
+}
+
+DecodedSample RunPictures::Next() {
+    if (mDisplayOrder.empty())
+        PutInDisplayOrder();
+    while (mNextShown < mDisplayOrder.size())
+        if (DecodedSample next = Decode(mDisplayOrder[mNextShown++]);
+            next.result != SampleResult::NoPicture)
+            return next;
+    return {};
+}
+
+void RunPictures::Finish() {
+    if (!mSamples.empty() && mDisplayOrder.empty())
+        PutInDisplayOrder(); // the header's numbers go on from sample to sample
+    for (size_t sample = mDecoded.size(); sample < mSamples.size(); ++sample)
+        mDecoder.Decode(mSamples[sample]);
+    mSamples.clear();
+    mDisplayOrder.clear();
+    mDecoded.clear();
+    mNextShown = 0;
+}
+
+void RunPictures::Flush() {
+    mSamples.clear();
+    Finish();
+    mDecoder.Flush();
+}
+
+} // namespace Vintrel
