@@ -3,6 +3,7 @@
 #include "EncodedPicture.h"
 #include "Entropy/SequentialBlocks.h"
 #include "Interface/MemoryReader.h"
+#include "LibraryMemory.h"
 #include "Parsing/MarkerParser.h"
 #include "Stream/StreamReaderCache.h"
 
@@ -10,7 +11,6 @@
 
 #include <SpeedRatio.h>
 
-#include <cstdlib>
 #include <string>
 
 using namespace JexJPEG::Impl;
@@ -56,10 +56,7 @@ void ReadPeerCoefficients(const std::vector<uint8_t>& bytes) {
 } // namespace
 
 int main() {
-    const JexJPEGAllocatorHooks hooks = {
-        nullptr, [](void*, uint64_t size, uint32_t) { return std::malloc(size); },
-        [](void*, void* block, uint32_t) { std::free(block); }};
-    JexJPEGInitialize(&hooks);
+    const LibraryMemory memory;
     PrintSpeedHeader("ours", "libjpeg-turbo");
     for (const int quality : {50, 75, 85, 95, 100}) {
         const std::vector<uint8_t> bytes =
@@ -67,5 +64,4 @@ int main() {
         PrintSpeedRatio(("HD 4:2:0, quality " + std::to_string(quality)).c_str(),
                         [&] { ReadCoefficients(bytes); }, [&] { ReadPeerCoefficients(bytes); });
     }
-    JexJPEGTerminate();
 }

@@ -1,12 +1,12 @@
 // Whole decodes into 4-byte pixels beside libjpeg-turbo on the same bytes, which always has one
 // thread. It leaves CMYK as it is; ours makes RGB of it.
 #include "EncodedPicture.h"
+#include "LibraryMemory.h"
 
 #include <JexJPEG/Classes.h>
 
 #include <SpeedRatio.h>
 
-#include <cstdlib>
 #include <string>
 
 #include <turbojpeg.h>
@@ -55,10 +55,7 @@ void DecodePeer(const std::vector<uint8_t>& bytes, const EncodedPicture& picture
 
 int main() {
     constexpr uint32_t kPool = 0, kInline = 3;
-    const JexJPEGAllocatorHooks hooks = {
-        nullptr, [](void*, uint64_t size, uint32_t) { return std::malloc(size); },
-        [](void*, void* block, uint32_t) { std::free(block); }};
-    JexJPEGInitialize(&hooks);
+    const LibraryMemory memory;
     PrintSpeedHeader("ours", "libjpeg-turbo");
     for (const auto& [name, picture] : kPictures) {
         const std::vector<uint8_t> bytes = Encode(picture);
@@ -69,5 +66,4 @@ int main() {
         PrintSpeedRatio((name + std::string(", pool")).c_str(),
                         [&] { DecodeOurs(bytes, picture.width, kPool, pixels); }, peer);
     }
-    JexJPEGTerminate();
 }

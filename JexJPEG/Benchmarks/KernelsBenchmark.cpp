@@ -1,6 +1,8 @@
 // The forms of every kernel family beside its scalar one.
+#include "Kernels/ForwardDCT.h"
 #include "Kernels/InverseDCT.h"
 #include "Kernels/RowConversion.h"
+#include "Kernels/SourceColors.h"
 #include "Parsing/QuantTables.h"
 
 #include <SpeedRatio.h>
@@ -58,6 +60,52 @@ BenchmarkWork Convert(RowConverter converter, uint8_t componentCount, bool fillF
     };
 }
 
+// Samples into quantised coefficients.
+BenchmarkWork TransformForward(const ForwardDCTTable& transforms) {
+    constexpr int kBlocks = 120;
+    std::mt19937 random(1);
+    std::array<uint16_t, 64> values;
+    values.fill(16);
+    std::vector<int16_t> samples(64 * kBlocks);
+    for (int16_t& sample : samples)
+        sample = int16_t(int(random() % 4081) - 2048);
+    return [=, &transforms, table = BuildEncoderQuantTable(values), blocks = samples]() mutable {
+        blocks = samples;
+        transforms.transformAndQuantize(blocks.data(), kBlocks, table);
+        KeepMemory();
+    };
+}
+
+constexpr uint32_t kTileBlocks = 48;
+
+// Two rows at a time, from pixels of so many bytes.
+BenchmarkWork SplitPixels(const SourceColorsTable& table, uint32_t step) {
+    return [&table, step, pixels = std::vector<uint8_t>(8 * kTileBlocks * step * 2),
+            blocks = std::vector<uint8_t>(3 * 64 * kTileBlocks),
+            offsets = std::vector<uint16_t>(kTileBlocks)]() mutable {
+        for (uint16_t i = 0; i < kTileBlocks; ++i)
+            offsets[i] = uint16_t(64 * i);
+        PixelGroups groups = {{}, 3, step, int64_t{8} * kTileBlocks * step, kTileBlocks, true};
+        GroupPlaces places = {{}, offsets.data()};
+        for (uint32_t i = 0; i < 3; ++i) {
+            groups.channels[i] = pixels.data() + i;
+            places.channels[i] = blocks.data() + 64 * kTileBlocks * i;
+        }
+        table.splitPixels(groups, places);
+        KeepMemory();
+    };
+}
+
+BenchmarkWork MakeSamples(SampleKernel kernel) {
+    return [kernel, channels = std::vector<uint8_t>(3 * 64 * kTileBlocks, uint8_t{99}),
+            samples = std::vector<int16_t>(64 * kTileBlocks)]() mutable {
+        const uint8_t* const first = channels.data();
+        kernel(samples.data(), {{first, first + 64 * kTileBlocks, first + 2 * 64 * kTileBlocks}, 0},
+               kTileBlocks);
+        KeepMemory();
+    };
+}
+
 struct Conversion {
     const char* name;
     RowConverter RowConverterTable::*entry;
@@ -83,6 +131,22 @@ void CompareTransforms(const char* set, const InverseDCTTable& transforms) {
     }
 }
 
+void CompareForwardTransforms(const char* set, const ForwardDCTTable& transforms) {
+    PrintSpeedRatio(("forward transform, " + std::string(set)).c_str(),
+                    TransformForward(transforms), TransformForward(kForwardDCTScalar));
+}
+
+void CompareSourceColors(const char* set, const SourceColorsTable& table) {
+    const std::string ending = std::string(", ") + set;
+    const SourceColorsTable& scalar = kSourceColorsScalar;
+    PrintSpeedRatio(("RGB pixels to planes" + ending).c_str(), SplitPixels(table, 3),
+                    SplitPixels(scalar, 3));
+    PrintSpeedRatio(("RGBX pixels to planes" + ending).c_str(), SplitPixels(table, 4),
+                    SplitPixels(scalar, 4));
+    PrintSpeedRatio(("RGB to luma" + ending).c_str(), MakeSamples(table.luma),
+                    MakeSamples(scalar.luma));
+}
+
 void CompareConverters(const char* set, const RowConverterTable& table) {
     for (const Conversion& test : kConversions)
         PrintSpeedRatio(
@@ -98,8 +162,14 @@ int main() {
     CompareTransforms("SSE2", kInverseDCTSSE2);
     CompareTransforms("fast SSE2", kInverseDCTFast16);
     CompareConverters("SSE2", kRowConvertersSSE2);
+    CompareForwardTransforms("SSE2", kForwardDCTSSE2);
+    CompareForwardTransforms("fast SSE2", kForwardDCTFast16SSE2);
+    CompareSourceColors("SSE2", kSourceColorsSSE2);
     if (Processor::AvailableInstructionSet() != Processor::InstructionSet::AVX2)
         return 0;
     CompareTransforms("AVX2", kInverseDCTAVX2);
     CompareConverters("AVX2", kRowConvertersAVX2);
+    CompareForwardTransforms("AVX2", kForwardDCTAVX2);
+    CompareForwardTransforms("fast AVX2", kForwardDCTFast16AVX2);
+    CompareSourceColors("AVX2", kSourceColorsAVX2);
 }

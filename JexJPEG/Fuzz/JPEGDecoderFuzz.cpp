@@ -1,21 +1,12 @@
 // Whole decodes of damaged streams. An input is a header of choices, then the stream.
 #include "DecoderHarness.h"
 #include "FuzzChoices.h"
-
-#include <cstdio>
-#include <cstdlib>
+#include <Require.h>
 
 namespace {
 
-void Require(bool condition, const char* what) {
-    if (!condition) {
-        std::fprintf(stderr, "%s\n", what);
-        std::abort();
-    }
-}
-
 DecodeSettings MakeSettings(const FuzzChoices& choices) {
-    constexpr uint8_t kColorTypes[] = {0, 1, 2, 4, 5, 6, 7, 8};
+    constexpr uint8_t kColorTypes[] = {0, 1, 2, 4, 5, 6, 7, 9};
     constexpr uint32_t kUpsampling[] = {0, 211, 212, 0};
     constexpr uint16_t kPairs[][2] = {{1, 1}, {2, 2}, {4, 4}, {3, 4}};
     constexpr uint16_t kDivisors[] = {1, 1, 8, 3};
@@ -58,7 +49,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     Require(image.result <= 0, "not a result code");
 
     // Success means that every pixel was written: what was there before makes no difference.
-    if (image.result == 0 && choices.failingAllocation == 0 && settings.colorType == eJexJPEGColorARGB) {
+    if (image.result == 0 && choices.failingAllocation == 0 &&
+        settings.colorType == eJexJPEGColorARGB) {
         settings.background = 0xE3;
         Require(Decode(stream, settings) == image, "pixels were left out");
     }

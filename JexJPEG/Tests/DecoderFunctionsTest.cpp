@@ -3,10 +3,11 @@
 #include "DecoderHarness.h"
 #include "Pictures.h"
 #include "ReferenceDecoder.h"
+#include "ReferenceEncoder.h"
 #include "StreamEditing.h"
 
 #include "JexJPEG/Classes.h"
-#include "Parsing/Zigzag.h"
+#include "Syntax/Zigzag.h"
 
 #include <gtest/gtest.h>
 
@@ -50,7 +51,7 @@ TEST_F(DecoderFunctionsTest, RefusesWhatACallerMayNotAsk) {
     EXPECT_EQ(JexJPEGDecoderSetOptions(decoder, &options), 0);
 
     Canvas canvas;
-    for (const uint32_t colorType : {3, 9, 1000}) {
+    for (const uint32_t colorType : {3, 8, 10, 1000}) {
         EXPECT_EQ(JexJPEGDecoderSetColorType(decoder, colorType), eJexJPEGErrorInvalidArgument);
         EXPECT_EQ(JexJPEGDecoderDecode(decoder, colorType, &canvas.layout),
                   eJexJPEGErrorInvalidArgument);
@@ -209,7 +210,7 @@ TEST_F(DecoderFunctionsTest, RareComponentsAndTheirColorTypes) {
     settings.colorType = eJexJPEGColorNative;
     settings.columnStep = 2;
     const DecodedImage native = Decode(two, settings);
-    const ReferenceImage reference = DecodeReference(two, ReferenceColors::AsCoded);
+    const Picture reference = DecodeReference(two, ReferenceColors::AsCoded);
     ASSERT_EQ(native.samples.size(), reference.samples.size());
     for (size_t i = 0; i < native.samples.size(); ++i)
         ASSERT_NEAR(native.samples[i], reference.samples[i], 1);
@@ -218,7 +219,7 @@ TEST_F(DecoderFunctionsTest, RareComponentsAndTheirColorTypes) {
     settings.colorType = eJexJPEGColorFourComponents;
     settings.columnStep = 4;
     const DecodedImage cmyk = Decode(ycck, settings);
-    const ReferenceImage converted = DecodeReference(ycck, ReferenceColors::Converted);
+    const Picture converted = DecodeReference(ycck, ReferenceColors::Converted);
     ASSERT_EQ(cmyk.samples.size(), converted.samples.size());
     for (size_t i = 0; i < cmyk.samples.size(); ++i)
         ASSERT_NEAR(cmyk.samples[i], converted.samples[i], 3) << i;
@@ -244,7 +245,7 @@ TEST_F(DecoderFunctionsTest, ThreeQuartersOfAGreyImageAreTheReferences) {
     settings.colorType = eJexJPEGColorGrey;
     settings.columnStep = 1;
     const DecodedImage image = Decode(stream, settings);
-    const ReferenceImage reference = DecodeReference(stream, ReferenceColors::AsCoded, 6);
+    const Picture reference = DecodeReference(stream, ReferenceColors::AsCoded, 6);
     ASSERT_EQ(image.result, 0);
     EXPECT_EQ(image.width, 78u);
     EXPECT_EQ(image.samples, reference.samples);

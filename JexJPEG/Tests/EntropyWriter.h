@@ -1,7 +1,7 @@
 // Writes entropy-coded data for tests.
 #pragma once
 
-#include "Parsing/Zigzag.h"
+#include "Syntax/Zigzag.h"
 
 #include <algorithm>
 #include <array>

@@ -7,7 +7,7 @@
 
 #include "Core/Exceptions.h"
 #include "Decoding/JPEGDecoder.h"
-#include "Parsing/Zigzag.h"
+#include "Syntax/Zigzag.h"
 
 #include <gtest/gtest.h>
 

@@ -96,7 +96,7 @@ struct Difference {
 };
 
 // The reference's channels stand at the offset in the decoded pixels.
-Difference Compare(const ReferenceImage& reference, const DecodedImage& image, uint32_t offset) {
+Difference Compare(const Picture& reference, const DecodedImage& image, uint32_t offset) {
     Difference difference;
     double squares = 0;
     for (size_t pixel = 0; pixel < size_t{reference.width} * reference.height; ++pixel) {
@@ -125,8 +125,8 @@ protected:
 };
 
 TEST_P(JPEGStreamsTest, PixelsMatchTheReference) {
-    const ReferenceImage coded = DecodeReference(stream, ReferenceColors::AsCoded);
-    const ReferenceImage converted = DecodeReference(stream, ReferenceColors::Converted);
+    const Picture coded = DecodeReference(stream, ReferenceColors::AsCoded);
+    const Picture converted = DecodeReference(stream, ReferenceColors::Converted);
     const bool isGrey = coded.channels == 1;
     struct Family {
         bool vectorKernels;

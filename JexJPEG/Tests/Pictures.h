@@ -8,9 +8,21 @@
 
 using Bytes = std::vector<uint8_t>;
 
+struct Picture {
+    uint32_t width = 0;
+    uint32_t height = 0;
+    uint32_t channels = 0;
+    Bytes samples; // interleaved
+};
+
 // Gradients, edges and some noise, different in each channel: a flip, a shift or a swapped channel
-// shows. 1 channel gives a PGM file, 3 give a PPM file.
+// shows. 1 to 4 channels.
+Picture DrawPicture(uint32_t width, uint32_t height, uint32_t channels);
+// The same as a PGM or PPM file.
 Bytes MakePicture(uint32_t width, uint32_t height, uint32_t channels);
+
+// How alike two pictures of one size are, in decibels: 99 for equal ones.
+double PSNR(const Bytes& a, const Bytes& b);
 
 // A folder of its own that goes with the object.
 class TemporaryFolder {

@@ -1,10 +1,10 @@
 #include "Entropy/ProgressiveScans.h"
 #include "ByteSource.h"
-#include "Entropy/BlockOrder.h"
 #include "Entropy/NonZeroCoefficients.h"
 #include "EntropyWriter.h"
 #include "MallocHooks.h"
 #include "Stream/StreamReaderCache.h"
+#include "Syntax/BlockOrder.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -254,6 +254,18 @@ TEST_F(ProgressiveScans, LeaveOutLostIntervals) {
     EXPECT_EQ(Decode(scan, damaged, 50, mTolerant, {area[0].data()}), 0);
     for (size_t i = 0; i < 200; ++i)
         ASSERT_EQ(area[i][0], i / 50 == 1 ? 0 : original[i][0]) << i;
+}
+
+TEST(FindMagnitudes, FindsThemOnBothSidesOfZero) {
+    std::array<int16_t, 64> block{};
+    constexpr int16_t kValues[] = {-32768, -5, -4, -3, -1, 0, 1, 3, 4, 5, 32767};
+    std::copy(std::begin(kValues), std::end(kValues), block.begin() + 20);
+    for (const int smallest : {1, 2, 4, 8}) {
+        uint64_t expected = 0;
+        for (int k = 0; k < 64; ++k)
+            expected |= uint64_t{std::abs(int{block[kZigzagToNatural[k]]}) >= smallest} << k;
+        EXPECT_EQ(FindMagnitudesSSE2(block.data(), int16_t(smallest)), expected) << smallest;
+    }
 }
 
 TEST(FindNonZero, VectorFormEqualsScalar) {

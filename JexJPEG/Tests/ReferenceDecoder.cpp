@@ -1,7 +1,6 @@
 #include "ReferenceDecoder.h"
 
 #include <cstdio>
-#include <cstdlib>
 #include <stdexcept>
 
 #include <jpeglib.h>
@@ -38,18 +37,21 @@ private:
 
 } // namespace
 
-ReferenceImage DecodeReference(const Bytes& stream, ReferenceColors colors, int eighths) {
+Picture DecodeReference(const Bytes& stream, ReferenceColors colors, int eighths) {
     Decompressor decompressor(stream);
     jpeg_decompress_struct& info = decompressor.info;
     info.dct_method = JDCT_ISLOW;
     info.do_fancy_upsampling = FALSE;
     info.scale_num = unsigned(eighths);
     info.scale_denom = 8;
+    if (colors == ReferenceColors::StoredAsYCCK) {
+        info.jpeg_color_space = JCS_YCCK;
+        info.out_color_space = JCS_CMYK;
+    }
     if (colors == ReferenceColors::AsCoded)
         info.out_color_space = info.jpeg_color_space;
     jpeg_start_decompress(&info);
-    ReferenceImage image = {
-        info.output_width, info.output_height, uint32_t(info.output_components), {}};
+    Picture image = {info.output_width, info.output_height, uint32_t(info.output_components), {}};
     const size_t rowLength = size_t{image.width} * image.channels;
     image.samples.resize(rowLength * image.height);
     while (info.output_scanline < info.output_height) {
@@ -74,6 +76,8 @@ ReferenceCoefficients ReadReferenceCoefficients(const Bytes& stream) {
         ReferenceCoefficients::Component out = {
             roundUp(component.width_in_blocks, component.h_samp_factor),
             roundUp(component.height_in_blocks, component.v_samp_factor),
+            component.width_in_blocks,
+            component.height_in_blocks,
             {}};
         for (uint32_t row = 0; row < out.blockRows; ++row) {
             JBLOCKARRAY blocks = info.mem->access_virt_barray(reinterpret_cast<j_common_ptr>(&info),
@@ -84,37 +88,6 @@ ReferenceCoefficients ReadReferenceCoefficients(const Bytes& stream) {
         coefficients.components.push_back(std::move(out));
     }
     jpeg_finish_decompress(&info);
+    coefficients.warnings = info.err->num_warnings;
     return coefficients;
-}
-
-Bytes EncodeReference(RareFormat format, uint32_t width, uint32_t height) {
-    const bool isYCCK = format == RareFormat::YCCK;
-    jpeg_compress_struct info = {};
-    jpeg_error_mgr errors;
-    info.err = jpeg_std_error(&errors);
-    jpeg_create_compress(&info);
-    unsigned char* data = nullptr;
-    unsigned long size = 0;
-    jpeg_mem_dest(&info, &data, &size);
-    info.image_width = width;
-    info.image_height = height;
-    info.input_components = isYCCK ? 4 : 2;
-    info.in_color_space = isYCCK ? JCS_CMYK : JCS_UNKNOWN;
-    jpeg_set_defaults(&info);
-    jpeg_set_colorspace(&info, isYCCK ? JCS_YCCK : JCS_UNKNOWN);
-    jpeg_start_compress(&info, TRUE);
-    const size_t channels = size_t(info.input_components);
-    Bytes row(width * channels);
-    for (uint32_t y = 0; y < height; ++y) {
-        for (size_t x = 0; x < width; ++x)
-            for (size_t c = 0; c < channels; ++c)
-                row[x * channels + c] = uint8_t(60 + 3 * x / (c + 1) + y * (c + 1));
-        JSAMPROW rows = row.data();
-        jpeg_write_scanlines(&info, &rows, 1);
-    }
-    jpeg_finish_compress(&info);
-    jpeg_destroy_compress(&info);
-    const Bytes stream(data, data + size);
-    std::free(data);
-    return stream;
 }

@@ -1,6 +1,7 @@
 // Whatever an image is coded as, eJexJPEGColorYCbCr delivers the colours that it shows.
 #include "DecoderHarness.h"
 #include "ReferenceDecoder.h"
+#include "ReferenceEncoder.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,6 @@
-// Classes over the flat functions: a decoder that owns its handle, and callback objects whose
-// virtual operations take the place of a callback record. Every failure is a JexJPEG::Exception.
+// Classes over the flat functions: a decoder and an encoder that own their handles, and callback
+// objects whose virtual operations take the place of a callback record. Every failure is a
+// JexJPEG::Exception.
 #pragma once
 
 #include "JexJPEG/Functions.h"
@@ -119,5 +120,26 @@ public:
     JexJPEGStripe& GetStripeInfo(JexJPEGStripe& stripe);
     void DecodeNextStripe(const JexJPEGPlaneLayout& layout);
 };
+
+// --- Encoder ----------------------------------------------------------------------------------
+
+// The writer must live as long.
+class Encoder : public BaseRef<JexJPEGEncoder*> {
+public:
+    Encoder(const Writer& writer, const EncoderOptions& options);
+    ~Encoder() override;
+
+    void WriteBytes(const void* data, uint32_t size);
+    void WriteMarkerSegment(const JexJPEGMarkerSegment& segment);
+
+    void EncodeToMemory(const JexJPEGImageInfo& info, const JexJPEGPlaneLayout& planes);
+    void EncodeImage(const JexJPEGImageInfo& info, const TiledContentReader& reader);
+    void BeginEncode(const JexJPEGImageInfo& info);
+    void EncodeFromContentReader(JexJPEGStripe band, const JexJPEGPlaneLayout& planes);
+};
+
+// Always throws eJexJPEGErrorNotImplemented.
+void EncodeFromTiles(const TiledContentReader& reader, const Writer& writer,
+                     const EncoderOptions& options);
 
 } // namespace JexJPEG

@@ -1,4 +1,4 @@
-// The flat interface of the library: functions over an opaque decoder handle.
+// The flat interface of the library: functions over an opaque decoder or encoder handle.
 //
 // Every function answers a JexJPEGError: 0 is success. No exception leaves a function. A null
 // handle is answered with eJexJPEGErrorInvalidArgument, as is a null pointer where one must be
@@ -13,6 +13,7 @@
 #include <cstdint>
 
 struct JexJPEGDecoder;
+struct JexJPEGEncoder;
 
 // Initialisation is process-wide. The library keeps the hooks of the first call until it is
 // terminated; blocks that it holds may still go back through them after that. Hosts may terminate
@@ -116,3 +117,65 @@ int32_t JexJPEGDecoderDecodeToWriter(JexJPEGDecoder* decoder, uint32_t colorType
 // The layout addresses the first row of the stripe that JexJPEGDecoderGetStripeInfo reports. After
 // the last row it does nothing and answers 0; a decoder of a resampled size answers -108.
 int32_t JexJPEGDecoderDecodeNextStripe(JexJPEGDecoder* decoder, const JexJPEGPlaneLayout* layout);
+
+// --- Encoding ---------------------------------------------------------------------------------
+// An encoder writes one image. Parameters, mode and segments of the caller's come first; then the
+// image, in one call or in bands. Whatever can't be encoded is refused with
+// eJexJPEGErrorInvalidArgument before the image's first byte. A failure after that is final: every
+// later call that would go on with the stream reports it again. After the image's end the answer is
+// eJexJPEGErrorWriteFailed to another image and eJexJPEGErrorImageEnded to more bytes.
+
+// Quality 8, baseline, Huffman tables from a sample of the image.
+int32_t JexJPEGEncoderParametersInit(JexJPEG::EncoderOptions* options);
+
+// The records are copied; what the writer's context points to must outlive the handle. The variant
+// is a JexJPEG::EncoderVariant. On failure *encoder is null.
+int32_t JexJPEGEncoderCreate(const JexJPEGWriter* writer, const JexJPEG::EncoderOptions* options,
+                             JexJPEGEncoder** encoder, uint32_t variant);
+// Null is ignored.
+void JexJPEGEncoderDestroy(JexJPEGEncoder* encoder);
+
+// An image that has begun goes on with the parameters and the mode that it began with. A new
+// encoder has no task scheduler and works on the calling thread; one with only some of its
+// functions is answered with eJexJPEGErrorInvalidTaskScheduler.
+int32_t JexJPEGEncoderGetParameters(JexJPEGEncoder* encoder,
+                                    JexJPEG::EncoderParameters* parameters);
+int32_t JexJPEGEncoderSetParameters(JexJPEGEncoder* encoder,
+                                    const JexJPEG::EncoderParameters* parameters);
+// The mode is a set of JexJPEG::EncoderMode; new encoders write bytes.
+int32_t JexJPEGEncoderSetMode(JexJPEGEncoder* encoder, uint32_t mode);
+// What was counted in place of being written; at most 2^32 - 1.
+int32_t JexJPEGEncoderGetEncodedSize(JexJPEGEncoder* encoder, uint32_t* size);
+
+// The next call that encodes rows shows them there as a decoder will see them. The planes begin
+// with the first row that the call encodes, which JexJPEGEncoderGetBandInfo tells. CMYK of both
+// kinds is shown as amounts of ink. Without kShowPreview the answer is eJexJPEGErrorNoPreview.
+int32_t JexJPEGEncoderSetPreviewPlanes(JexJPEGEncoder* encoder, const JexJPEGPlaneLayout* planes);
+int32_t JexJPEGEncoderSetPreviewTaskScheduler(JexJPEGEncoder* encoder,
+                                              const JexJPEGTaskScheduler* scheduler);
+
+// Before the image's frame header: whole segments, as they are or with their payload alone. An
+// APP14 segment takes the place of the encoder's own.
+int32_t JexJPEGEncoderWriteBytes(JexJPEGEncoder* encoder, const void* data, uint32_t size);
+int32_t JexJPEGEncoderWriteMarkerSegment(JexJPEGEncoder* encoder,
+                                         const JexJPEGMarkerSegment* segment);
+
+// The whole image, from a reader or from planes in memory.
+int32_t JexJPEGEncoderEncodeImage(JexJPEGEncoder* encoder, const JexJPEGImageInfo* info,
+                                  const JexJPEGTiledContentReader* reader);
+int32_t JexJPEGEncoderEncodeToMemory(JexJPEGEncoder* encoder, const JexJPEGImageInfo* info,
+                                     const JexJPEGPlaneLayout* planes);
+
+// Or bands of any height from top to bottom, the planes beginning with each band's first row. The
+// image ends with its last row. A band whose firstColumn isn't 0 is refused when its firstRow isn't
+// the next one. Sampled Huffman tables are replaced by preset ones.
+int32_t JexJPEGEncoderBeginEncode(JexJPEGEncoder* encoder, const JexJPEGImageInfo* info);
+int32_t JexJPEGEncoderEncodeFromContentReader(JexJPEGEncoder* encoder, JexJPEGStripe band,
+                                              const JexJPEGPlaneLayout* planes);
+// The rows that pushing this band will encode; the others wait for more.
+int32_t JexJPEGEncoderGetBandInfo(JexJPEGEncoder* encoder, JexJPEGStripe band,
+                                  JexJPEGStripe* encoded);
+
+// Always eJexJPEGErrorNotImplemented.
+int32_t JexJPEGEncodeFromTiles(const JexJPEGTiledContentReader* reader, const JexJPEGWriter* writer,
+                               const JexJPEG::EncoderOptions* options);

@@ -27,6 +27,7 @@ const char* ErrorName(int32_t code) noexcept {
         NAME(eJexJPEGErrorScanBeforeQuantTable);
         NAME(eJexJPEGErrorScanBeforeHuffmanTable);
         NAME(eJexJPEGErrorSamplingFactor);
+        NAME(eJexJPEGErrorNoPreview);
         NAME(eJexJPEGErrorHuffmanSymbol);
         NAME(eJexJPEGErrorDataEndsEarly);
         NAME(eJexJPEGErrorContentWriter);

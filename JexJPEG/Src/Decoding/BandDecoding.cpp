@@ -76,7 +76,7 @@ struct BandDecoding::Band final : WorkItem {
 
 BandDecoding::BandDecoding(const ParsedStream& stream, JPEGStreamReader& reader, Recovery& recovery,
                            DecodeContentHandler* blockHandler, const JexJPEGDecodeOptions& options,
-                           StripeDelivery& delivery, DecodeTaskScheduler& scheduler)
+                           StripeDelivery& delivery, TaskScheduler& scheduler)
     : mDelivery(delivery), mScheduler(scheduler),
       mHandler(blockHandler), mContext{stream.frame,           stream.scan, stream.huffmanTables,
                                        stream.restartInterval, recovery,    mHandler.IfAny()},

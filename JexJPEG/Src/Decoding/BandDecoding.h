@@ -2,11 +2,11 @@
 
 #include "Core/Recovery.h"
 #include "Decoding/StripeDelivery.h"
-#include "Decoding/WorkItems.h"
 #include "Entropy/EntropyState.h"
 #include "Parsing/Segments.h"
 #include "Stream/RestartSplitter.h"
 #include "Stream/StreamReader.h"
+#include "Threading/WorkItems.h"
 
 #include <memory>
 #include <mutex>
@@ -38,7 +38,7 @@ public:
     // byte; the handler is null for the default one.
     BandDecoding(const ParsedStream& stream, JPEGStreamReader& reader, Recovery& recovery,
                  DecodeContentHandler* blockHandler, const JexJPEGDecodeOptions& options,
-                 StripeDelivery& delivery, DecodeTaskScheduler& scheduler);
+                 StripeDelivery& delivery, TaskScheduler& scheduler);
     ~BandDecoding();
 
     // What a caller who takes the image stripe by stripe gets at a time, in MCU rows.
@@ -66,7 +66,7 @@ private:
                       uint32_t firstMcu) const;
 
     StripeDelivery& mDelivery;
-    DecodeTaskScheduler& mScheduler;
+    TaskScheduler& mScheduler;
     SerializedHandler mHandler;
     ScanContext mContext;
     uint32_t mThreadCount;

@@ -5,8 +5,8 @@
 #include "Decoding/RowConverters.h"
 #include "Decoding/Upsampling.h"
 #include "Kernels/InverseDCT.h"
-#include "Parsing/Headers.h"
 #include "Parsing/QuantTables.h"
+#include "Syntax/Headers.h"
 
 #include <cstdint>
 

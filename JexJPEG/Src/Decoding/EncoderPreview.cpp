@@ -1,4 +1,5 @@
 #include "Core/Exceptions.h"
+#include "Core/PlaneLayout.h"
 #include "Decoding/JPEGDecoder.h"
 
 #include <algorithm>
@@ -52,7 +53,8 @@ void JPEGDecoder::OutputRegion(const ChunkRecord& region) const {
     output.convert = ChooseRowConverter(request);
     if (!output.convert)
         ThrowInvalidArgument();
-    OutputChunk(region, output);
+    if (HasPlanes(output.planes, PlaneCount(request.colorType, request.componentCount)))
+        OutputChunk(region, output);
 }
 
 } // namespace JexJPEG::Impl

@@ -1,6 +1,6 @@
 #include "Decoding/JPEGDecoder.h"
 
-#include "Core/Exceptions.h"
+#include "Core/Guard.h"
 #include "Parsing/TablesRecord.h"
 #include "Stream/StreamReaderCache.h"
 #include "Threading/ThreadPool.h"
@@ -68,17 +68,9 @@ JPEGDecoder::JPEGDecoder(const JexJPEGReader& source, const JexJPEGDecoderOption
 
 template<typename Step>
 void JPEGDecoder::Run(Step step) {
-    try {
-        step();
-    } catch (const Exception& exception) {
-        mError = exception.Code();
-        throw;
-    } catch (const std::bad_alloc&) {
-        mError = eJexJPEGErrorInsufficientMemory;
-        throw;
-    } catch (...) {
-        mError = eJexJPEGErrorForeignException;
-        throw;
+    if (const int32_t error = Guard(step)) {
+        mError = error;
+        ThrowError(error);
     }
 }
 
@@ -148,7 +140,7 @@ void JPEGDecoder::CheckMaxDimensions() {
 }
 
 void JPEGDecoder::SetColorType(uint32_t colorType) {
-    if (colorType > eJexJPEGColorYCbCr || colorType == 3)
+    if (colorType > eJexJPEGColorYCbCr || colorType == 3 || colorType == eJexJPEGColorInvertedCMYK)
         ThrowInvalidArgument();
     mColorType = colorType;
 }
@@ -234,7 +226,7 @@ void JPEGDecoder::PrepareDecoding() {
     if (mDelivery.output.delivery == Delivery::Samples && !ChooseRowConverter(mDelivery.request))
         ThrowInvalidArgument();
     if (!mScheduler)
-        mScheduler = std::make_unique<DecodeTaskScheduler>(mOptions.taskScheduler);
+        mScheduler = std::make_unique<TaskScheduler>(mOptions.taskScheduler);
     if (mSinglePass && !mBands) {
         Run([this] {
             mBands = std::make_unique<BandDecoding>(mStream, *mReader, mRecovery, mBlockHandler,
@@ -336,7 +328,7 @@ void JPEGDecoder::DecodeStripe(const JexJPEGPlaneLayout& layout, uint32_t mcuRow
     mDecodingBegun = true;
     Run([&] {
         if (mSinglePass) {
-            const DecodeTaskScheduler::WaitOnExit wait(*mScheduler);
+            const TaskScheduler::WaitOnExit wait(*mScheduler);
             mBands->DecodeStripe(mcuRows);
             mBands->FinishStripe();
         } else {
@@ -349,7 +341,7 @@ void JPEGDecoder::DecodeStripe(const JexJPEGPlaneLayout& layout, uint32_t mcuRow
 void JPEGDecoder::DecodeSinglePass() {
     const uint32_t rowsPerStripe = mBands->RowsPerStripe();
     const FinishOnExit finish(mDelivery.writer);
-    const DecodeTaskScheduler::WaitOnExit wait(*mScheduler);
+    const TaskScheduler::WaitOnExit wait(*mScheduler);
     mDelivery.writer.Start(mDelivery.NextStripe(rowsPerStripe).rowCount, mDelivery.output.Width(),
                            mDelivery.output.blockSize == 1);
     for (uint32_t row = 0; row < mStream.frame.McuRows(); row += rowsPerStripe)

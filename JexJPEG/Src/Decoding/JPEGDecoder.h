@@ -5,10 +5,10 @@
 #include "Decoding/JPEGDecoderBase.h"
 #include "Decoding/StripeDelivery.h"
 #include "Decoding/WholeImage.h"
-#include "Decoding/WorkItems.h"
 #include "Parsing/MarkerParser.h"
 #include "Parsing/Segments.h"
 #include "Stream/StreamReader.h"
+#include "Threading/WorkItems.h"
 
 #include <atomic>
 #include <memory>
@@ -96,6 +96,7 @@ public:
     void SetTaskScheduler(const JexJPEGTaskScheduler& scheduler);
     void SetPlaneLayout(const JexJPEGPlaneLayout& layout);
     // These two may be called from several threads at once, for different regions of one image.
+    // Without a plane for each channel nothing is output.
     void SetRegionOptions(ColorTransform transform);
     void OutputRegion(const ChunkRecord& region) const;
 
@@ -147,7 +148,7 @@ private:
     StripeDelivery mDelivery;
     std::unique_ptr<BandDecoding> mBands;    // of an image in one scan
     std::unique_ptr<WholeImage> mWholeImage; // of any other, once its scans are read
-    std::unique_ptr<DecodeTaskScheduler> mScheduler;
+    std::unique_ptr<TaskScheduler> mScheduler;
 };
 
 // A decoder without a stream, for the encoder's preview. Null when there is no memory for it.

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Kernels/RowConversion.h"
-#include "Parsing/Headers.h"
+#include "Syntax/Headers.h"
 #include <Processor/InstructionSet.h>
 
 namespace JexJPEG::Impl {

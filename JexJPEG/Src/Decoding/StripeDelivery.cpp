@@ -1,6 +1,7 @@
 #include "Decoding/StripeDelivery.h"
 
 #include "Core/Exceptions.h"
+#include "Core/PlaneLayout.h"
 
 #include <algorithm>
 
@@ -20,8 +21,7 @@ void StripeDelivery::UsePlanes(const JexJPEGPlaneLayout& planes) {
         output.convert = ChooseRowConverter(request);
         planeCount = PlaneCount(request.colorType, request.componentCount);
     }
-    const auto* const end = planes.planes + planeCount;
-    if (output.delivery != Delivery::Nothing && std::find(planes.planes, end, nullptr) != end)
+    if (output.delivery != Delivery::Nothing && !HasPlanes(planes, planeCount))
         ThrowInvalidArgument();
 }
 

@@ -126,7 +126,7 @@ void WholeImage::CloseRow(uint32_t row) {
 }
 
 void WholeImage::OutputStripe(StripeDelivery& delivery, uint32_t mcuRows,
-                              DecodeTaskScheduler& scheduler) {
+                              TaskScheduler& scheduler) {
     const uint32_t first = delivery.rowsDelivered / (8 * mFrame.maxVertical);
     const uint32_t end = std::min(first + mcuRows, mFrame.McuRows());
     const JexJPEGStripe stripe = delivery.NextStripe(mcuRows);
@@ -135,7 +135,7 @@ void WholeImage::OutputStripe(StripeDelivery& delivery, uint32_t mcuRows,
         OutputChunk(McuRow(first, delivery), delivery.output);
     } else {
         std::vector<McuRowItem> items(end - first);
-        const DecodeTaskScheduler::WaitOnExit wait(scheduler);
+        const TaskScheduler::WaitOnExit wait(scheduler);
         for (uint32_t row = first; row < end; ++row) {
             McuRowItem& item = items[row - first];
             item.chunk = McuRow(row, delivery);

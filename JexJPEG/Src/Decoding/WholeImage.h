@@ -2,10 +2,10 @@
 
 #include "Core/Allocation.h"
 #include "Decoding/StripeDelivery.h"
-#include "Decoding/WorkItems.h"
 #include "Entropy/EntropyState.h"
 #include "Entropy/ProgressiveScans.h"
 #include "Stream/StreamReader.h"
+#include "Threading/WorkItems.h"
 
 #include <array>
 #include <vector>
@@ -29,7 +29,7 @@ public:
 
     // These two don't read from a caller's buffer. The first delivers the next stripe, of so many
     // MCU rows.
-    void OutputStripe(StripeDelivery& delivery, uint32_t mcuRows, DecodeTaskScheduler& scheduler);
+    void OutputStripe(StripeDelivery& delivery, uint32_t mcuRows, TaskScheduler& scheduler);
     void ReportBlocks(DecodeContentHandler& handler);
 
 private:

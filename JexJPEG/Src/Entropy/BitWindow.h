@@ -1,9 +1,7 @@
 #pragma once
 
 #include "Entropy/EntropyState.h"
-
-#include <bit>
-#include <cstring>
+#include "Syntax/BigEndian.h"
 
 namespace JexJPEG::Impl {
 
@@ -33,18 +31,6 @@ inline void CloseWindow(BitWindow window, EntropyState& state) {
 }
 
 BitWindow RefillBytewise(BitWindow window, EntropyState& state);
-
-inline uint64_t LoadBigEndian(const uint8_t* bytes) {
-    uint64_t word;
-    std::memcpy(&word, bytes, sizeof(word));
-    if constexpr (std::endian::native == std::endian::little)
-        word = __builtin_bswap64(word);
-    return word;
-}
-
-inline bool HasByteFF(uint64_t word) {
-    return ((~word - 0x0101010101010101) & word & 0x8080808080808080) != 0;
-}
 
 inline constexpr int32_t kRefilledBits = 56;
 

@@ -4,27 +4,14 @@
 
 namespace JexJPEG::Impl {
 
-namespace {
-
-// Blocks of a component that stands alone, in one direction: padding that only whole MCUs have
-// isn't coded.
-uint32_t OwnBlocks(uint32_t imageSize, uint32_t maxFactor, uint32_t factor) {
-    const uint32_t pixelsPerBlock = 8 * maxFactor / factor;
-    return (imageSize + pixelsPerBlock - 1) / pixelsPerBlock;
-}
-
-} // namespace
-
 uint32_t ScanContext::McusPerRow() const {
     const FrameComponent& first = frame.components[scan.components[0].component];
-    return IsInterleaved() ? frame.McusPerRow()
-                           : OwnBlocks(frame.width, frame.maxHorizontal, first.horizontal);
+    return IsInterleaved() ? frame.McusPerRow() : frame.OwnBlocksPerRow(first);
 }
 
 uint32_t ScanContext::McuRows() const {
     const FrameComponent& first = frame.components[scan.components[0].component];
-    return IsInterleaved() ? frame.McuRows()
-                           : OwnBlocks(frame.height, frame.maxVertical, first.vertical);
+    return IsInterleaved() ? frame.McuRows() : frame.OwnBlockRows(first);
 }
 
 void StartScan(const ScanContext& context, JPEGStreamReader& reader, EntropyState& state) {

@@ -2,10 +2,10 @@
 
 #include "Core/Recovery.h"
 #include "Parsing/ContentHandler.h"
-#include "Parsing/Headers.h"
 #include "Parsing/HuffmanTable.h"
 #include "Stream/InputBuffer.h"
 #include "Stream/StreamReader.h"
+#include "Syntax/Headers.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #include "Entropy/NonZeroCoefficients.h"
 
-#include "Parsing/Zigzag.h"
+#include "Syntax/Zigzag.h"
 
 #include <array>
 #include <emmintrin.h>
@@ -21,6 +21,21 @@ constexpr auto kRowSets = [] {
     return sets;
 }();
 
+// The zigzag indexes where find(row) isn't 0.
+template<class Find>
+uint64_t FindInRows(const int16_t* block, Find find) {
+    const __m128i* rows = reinterpret_cast<const __m128i*>(block);
+    uint64_t found = 0;
+    for (int row = 0; row < 8; row += 2) {
+        // Saturation keeps what isn't 0 from becoming 0.
+        const __m128i pair = _mm_packs_epi16(find(_mm_loadu_si128(rows + row)),
+                                             find(_mm_loadu_si128(rows + row + 1)));
+        const int zeros = _mm_movemask_epi8(_mm_cmpeq_epi8(pair, _mm_setzero_si128()));
+        found |= kRowSets[row][~zeros & 0xFF] | kRowSets[row + 1][~zeros >> 8 & 0xFF];
+    }
+    return found;
+}
+
 } // namespace
 
 uint64_t FindNonZeroScalar(const int16_t* block, uint32_t step) {
@@ -31,16 +46,15 @@ uint64_t FindNonZeroScalar(const int16_t* block, uint32_t step) {
 }
 
 uint64_t FindNonZeroSSE2(const int16_t* block) {
-    const __m128i* rows = reinterpret_cast<const __m128i*>(block);
-    uint64_t found = 0;
-    for (int row = 0; row < 8; row += 2) {
-        // Saturation keeps what isn't 0 from becoming 0.
-        const __m128i pair =
-            _mm_packs_epi16(_mm_loadu_si128(rows + row), _mm_loadu_si128(rows + row + 1));
-        const int zeros = _mm_movemask_epi8(_mm_cmpeq_epi8(pair, _mm_setzero_si128()));
-        found |= kRowSets[row][~zeros & 0xFF] | kRowSets[row + 1][~zeros >> 8 & 0xFF];
-    }
-    return found;
+    return FindInRows(block, [](__m128i row) { return row; });
+}
+
+uint64_t FindMagnitudesSSE2(const int16_t* block, int16_t smallest) {
+    const __m128i above = _mm_set1_epi16(int16_t(smallest - 1));
+    const __m128i below = _mm_set1_epi16(int16_t(1 - smallest));
+    return FindInRows(block, [=](__m128i row) {
+        return _mm_or_si128(_mm_cmpgt_epi16(row, above), _mm_cmplt_epi16(row, below));
+    });
 }
 
 } // namespace JexJPEG::Impl

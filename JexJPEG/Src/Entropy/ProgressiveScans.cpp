@@ -1,10 +1,10 @@
 #include "Entropy/ProgressiveScans.h"
 
-#include "Entropy/BlockOrder.h"
 #include "Entropy/CodedValues.h"
 #include "Entropy/NonZeroCoefficients.h"
 #include "Entropy/RestartSearch.h"
-#include "Parsing/Zigzag.h"
+#include "Syntax/BlockOrder.h"
+#include "Syntax/Zigzag.h"
 
 #include <array>
 #include <bit>

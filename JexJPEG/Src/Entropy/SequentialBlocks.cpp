@@ -1,9 +1,9 @@
 #include "Entropy/SequentialBlocks.h"
 
-#include "Entropy/BlockOrder.h"
 #include "Entropy/CodedValues.h"
 #include "Entropy/RestartSearch.h"
-#include "Parsing/Zigzag.h"
+#include "Syntax/BlockOrder.h"
+#include "Syntax/Zigzag.h"
 
 #include <algorithm>
 #include <array>

@@ -134,4 +134,41 @@ void Decoder::DecodeNextStripe(const JexJPEGPlaneLayout& layout) {
     ThrowIfFailed(JexJPEGDecoderDecodeNextStripe(mValue, &layout));
 }
 
+Encoder::Encoder(const Writer& writer, const EncoderOptions& options) : BaseRef(nullptr) {
+    ThrowIfFailed(JexJPEGEncoderCreate(&writer.Get(), &options, &mValue, kEncodeSamples));
+}
+
+Encoder::~Encoder() {
+    JexJPEGEncoderDestroy(mValue);
+}
+
+void Encoder::WriteBytes(const void* data, uint32_t size) {
+    ThrowIfFailed(JexJPEGEncoderWriteBytes(mValue, data, size));
+}
+
+void Encoder::WriteMarkerSegment(const JexJPEGMarkerSegment& segment) {
+    ThrowIfFailed(JexJPEGEncoderWriteMarkerSegment(mValue, &segment));
+}
+
+void Encoder::EncodeToMemory(const JexJPEGImageInfo& info, const JexJPEGPlaneLayout& planes) {
+    ThrowIfFailed(JexJPEGEncoderEncodeToMemory(mValue, &info, &planes));
+}
+
+void Encoder::EncodeImage(const JexJPEGImageInfo& info, const TiledContentReader& reader) {
+    ThrowIfFailed(JexJPEGEncoderEncodeImage(mValue, &info, &reader.Get()));
+}
+
+void Encoder::BeginEncode(const JexJPEGImageInfo& info) {
+    ThrowIfFailed(JexJPEGEncoderBeginEncode(mValue, &info));
+}
+
+void Encoder::EncodeFromContentReader(JexJPEGStripe band, const JexJPEGPlaneLayout& planes) {
+    ThrowIfFailed(JexJPEGEncoderEncodeFromContentReader(mValue, band, &planes));
+}
+
+void EncodeFromTiles(const TiledContentReader& reader, const Writer& writer,
+                     const EncoderOptions& options) {
+    ThrowIfFailed(JexJPEGEncodeFromTiles(&reader.Get(), &writer.Get(), &options));
+}
+
 } // namespace JexJPEG

@@ -1,7 +1,7 @@
 #include "Core/Allocation.h"
+#include "Core/Guard.h"
 #include "Core/Initialize.h"
 #include "Decoding/JPEGDecoder.h"
-#include "Interface/Guard.h"
 #include "Interface/MemoryReader.h"
 #include "JexJPEG/Functions.h"
 #include "Scaling/ScaledDecoder.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Allocation.h"
-#include "Parsing/Headers.h"
+#include "Syntax/Headers.h"
 
 #include <cstdint>
 

@@ -1,23 +1,13 @@
 #include "Parsing/QuantTables.h"
 
+#include "Syntax/AANFactors.h"
+
 #include <algorithm>
-#include <array>
 #include <limits>
 
 namespace JexJPEG::Impl {
 
 namespace {
-
-// The transforms leave out these factors of each frequency, so the tables carry them.
-constexpr auto kAANFactors = [] {
-    // cos(i * pi / 16) * sqrt(2) for i above 0.
-    constexpr double scale[8] = {1.0, 1.387039845, 1.306562965, 1.175875602,
-                                 1.0, 0.785694958, 0.5411951,   0.275899379};
-    std::array<float, 64> factors{};
-    for (int k = 0; k < 64; ++k)
-        factors[k] = float(scale[k / 8] * scale[k % 8]);
-    return factors;
-}();
 
 // 16 fraction bits. The largest values of 16-bit tables don't fit.
 int32_t FixedPoint(float scaled) {

@@ -1,7 +1,7 @@
 #include "Parsing/Segments.h"
 
 #include "Core/Exceptions.h"
-#include "Parsing/Zigzag.h"
+#include "Syntax/Zigzag.h"
 
 #include <algorithm>
 #include <numeric>

@@ -3,9 +3,9 @@
 #pragma once
 
 #include "Parsing/ContentHandler.h"
-#include "Parsing/Headers.h"
 #include "Parsing/HuffmanTable.h"
 #include "Parsing/QuantTables.h"
+#include "Syntax/Headers.h"
 
 #include <cstdint>
 #include <span>

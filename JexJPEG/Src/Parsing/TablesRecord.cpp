@@ -1,6 +1,6 @@
 #include "Parsing/TablesRecord.h"
 
-#include "Parsing/Zigzag.h"
+#include "Syntax/Zigzag.h"
 
 #include <algorithm>
 

@@ -88,7 +88,7 @@ void ImageResampler::ResampleRows(const JexJPEGPlaneLayout& layout, uint32_t row
 void ImageResampler::ResampleBatch(const JexJPEGPlaneLayout& layout, uint32_t rows) {
     mSource.Provide(FirstSourceRow(mNextRow), SourceRowsEnd(mNextRow + rows - 1));
     {
-        const DecodeTaskScheduler::WaitOnExit wait(mScheduler);
+        const TaskScheduler::WaitOnExit wait(mScheduler);
         for (PlaneFilter& filter : mFilters) {
             filter.Prepare(layout, mNextRow, rows);
             mScheduler.Schedule(filter, "JexJpeg/ResampleImage");

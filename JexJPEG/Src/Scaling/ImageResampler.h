@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Decoding/WorkItems.h"
 #include "Scaling/ResampleFilters.h"
 #include "Scaling/SourceRows.h"
+#include "Threading/WorkItems.h"
 
 #include <JexJPEG/Records.h>
 
@@ -60,7 +60,7 @@ private:
     std::optional<Contributions> mHorizontal, mVertical; // only where the size changes
     SourceRows mSource;
     std::deque<PlaneFilter> mFilters; // they stay where they are
-    DecodeTaskScheduler mScheduler;   // goes first: its work refers to the members above
+    TaskScheduler mScheduler;         // goes first: its work refers to the members above
     uint32_t mNextRow = 0;
 };
 

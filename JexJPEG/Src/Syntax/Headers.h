@@ -1,4 +1,5 @@
-// What a stream's frame and scan headers say, checked by the parser and only read afterwards.
+// What a stream's frame and scan headers say. Checked before anything else sees it: by the parser,
+// or by the set-up of an encode.
 #pragma once
 
 #include <cstdint>
@@ -12,6 +13,8 @@ struct FrameComponent {
     uint8_t horizontal = 1; // sampling factors, 1 to 4
     uint8_t vertical = 1;
     uint8_t quantTable = 0;
+
+    uint32_t BlocksPerMcu() const { return uint32_t(horizontal) * vertical; }
 };
 
 enum class FrameType : uint32_t { None = 0, Baseline = 1, Extended = 2, Progressive = 3 };
@@ -31,6 +34,18 @@ struct FrameHeader {
     // The grid of 8 x 8 blocks, padded to whole MCUs; also the size of a DC-only decode.
     uint32_t PaddedBlocksPerRow() const { return McusPerRow() * maxHorizontal; }
     uint32_t PaddedBlockRows() const { return McuRows() * maxVertical; }
+    // What a scan of one component codes: padding that only whole MCUs have isn't part of it.
+    uint32_t OwnBlocksPerRow(const FrameComponent& component) const {
+        return CountBlocks(width, 8u * maxHorizontal / component.horizontal);
+    }
+    uint32_t OwnBlockRows(const FrameComponent& component) const {
+        return CountBlocks(height, 8u * maxVertical / component.vertical);
+    }
+
+private:
+    static uint32_t CountBlocks(uint32_t imageSize, uint32_t pixelsPerBlock) {
+        return (imageSize + pixelsPerBlock - 1) / pixelsPerBlock;
+    }
 };
 
 // What the stream's colour-transform segment says.

@@ -7,8 +7,8 @@
 
 namespace JexJPEG::Impl {
 
-// A piece of a decode that runs wherever the task scheduler puts it. It keeps its failure until the
-// decoding thread asks.
+// A piece of an image's work that runs wherever the task scheduler puts it. It keeps its failure
+// until the thread that schedules it asks.
 class WorkItem {
 public:
     WorkItem() = default;
@@ -23,23 +23,23 @@ protected:
     virtual void Run() = 0;
 
 private:
-    friend class DecodeTaskScheduler;
+    friend class TaskScheduler;
     static uint32_t RunTask(void* item) noexcept;
 
     int32_t mResult = eJexJPEGErrorNone;
     std::atomic<bool> mIsIdle{true};
-    // The decoding thread's: when it was scheduled last, 0 for not since the last wait.
+    // The scheduling thread's: when it was scheduled last, 0 for not since the last wait.
     uint32_t mTurn = 0;
 };
 
-// One decoder's worker of the caller's scheduler. Used by the decoding thread only.
-class DecodeTaskScheduler {
+// One codec object's worker of the caller's scheduler. Used by one thread, the one that schedules.
+class TaskScheduler {
 public:
     // Throws -353 when a function that is needed is missing.
-    explicit DecodeTaskScheduler(const JexJPEGTaskScheduler& functions);
-    ~DecodeTaskScheduler(); // waits
-    DecodeTaskScheduler(const DecodeTaskScheduler&) = delete;
-    DecodeTaskScheduler& operator=(const DecodeTaskScheduler&) = delete;
+    explicit TaskScheduler(const JexJPEGTaskScheduler& functions);
+    ~TaskScheduler(); // waits
+    TaskScheduler(const TaskScheduler&) = delete;
+    TaskScheduler& operator=(const TaskScheduler&) = delete;
 
     // The item must be idle, and stay until the next wait. The name is for traces. Once an item
     // has failed, both may throw like a wait.
@@ -51,13 +51,13 @@ public:
     // For the end of a scope that items refer to: an exception may leave it while they still run.
     class WaitOnExit {
     public:
-        explicit WaitOnExit(DecodeTaskScheduler& scheduler) : mScheduler(scheduler) {}
+        explicit WaitOnExit(TaskScheduler& scheduler) : mScheduler(scheduler) {}
         ~WaitOnExit() { mScheduler.Finish(); }
         WaitOnExit(const WaitOnExit&) = delete;
         WaitOnExit& operator=(const WaitOnExit&) = delete;
 
     private:
-        DecodeTaskScheduler& mScheduler;
+        TaskScheduler& mScheduler;
     };
 
 private:

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Parsing/Headers.h"
+#include "Syntax/Headers.h"
 
 #include <cstddef>
 

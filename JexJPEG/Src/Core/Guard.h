@@ -8,8 +8,8 @@
 
 namespace JexJPEG::Impl {
 
-// Runs the work of a flat function and turns whatever it throws into the function's answer.
-// Functions that allocate answer -103 for exceptions that aren't the library's own.
+// Runs work and turns whatever it throws into its code: the answer of a flat function, or a failure
+// that is kept. Functions that allocate answer -103 for exceptions that aren't the library's own.
 template<typename Work>
 int32_t Guard(Work work, int32_t foreignCode = eJexJPEGErrorForeignException) noexcept {
     try {

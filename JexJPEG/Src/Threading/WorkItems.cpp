@@ -1,52 +1,44 @@
-#include "Decoding/WorkItems.h"
+#include "Threading/WorkItems.h"
 
-#include "Core/Exceptions.h"
+#include "Core/Guard.h"
 
 namespace JexJPEG::Impl {
 
 uint32_t WorkItem::RunTask(void* context) noexcept {
     WorkItem& item = *static_cast<WorkItem*>(context);
-    try {
-        item.Run();
-        item.mResult = eJexJPEGErrorNone;
-    } catch (const Exception& exception) {
-        item.mResult = exception.Code();
-    } catch (...) {
-        item.mResult = eJexJPEGErrorForeignException;
-    }
-    const int32_t result = item.mResult;
-    // From here on the decoding thread may use the item again.
+    const int32_t result = Guard([&] { item.Run(); });
+    item.mResult = result;
+    // From here on the scheduling thread may use the item again.
     item.mIsIdle.store(result == eJexJPEGErrorNone, std::memory_order_release);
     return uint32_t(result);
 }
 
-DecodeTaskScheduler::DecodeTaskScheduler(const JexJPEGTaskScheduler& functions)
-    : mFunctions(functions) {
+TaskScheduler::TaskScheduler(const JexJPEGTaskScheduler& functions) : mFunctions(functions) {
     if (!functions.createWorker || !functions.schedule || !functions.wait ||
         !functions.releaseWorker)
         ThrowError(eJexJPEGErrorInvalidTaskScheduler);
     mWorker = functions.createWorker(nullptr, nullptr);
 }
 
-DecodeTaskScheduler::~DecodeTaskScheduler() {
+TaskScheduler::~TaskScheduler() {
     Finish();
     mFunctions.releaseWorker(mWorker);
 }
 
-void DecodeTaskScheduler::Schedule(WorkItem& item, const char* name) {
+void TaskScheduler::Schedule(WorkItem& item, const char* name) {
     Enlist(item);
     const JexThreading::Task task = {&item, &WorkItem::RunTask, name};
     if (mFunctions.schedule(mWorker, &task) != 0)
         Wait();
 }
 
-void DecodeTaskScheduler::RunHere(WorkItem& item) {
+void TaskScheduler::RunHere(WorkItem& item) {
     Enlist(item);
     if (WorkItem::RunTask(&item) != 0)
         Wait();
 }
 
-void DecodeTaskScheduler::Enlist(WorkItem& item) {
+void TaskScheduler::Enlist(WorkItem& item) {
     if (item.mTurn == 0)
         mScheduled.push_back(&item);
     item.mTurn = ++mTurns;
@@ -55,12 +47,12 @@ void DecodeTaskScheduler::Enlist(WorkItem& item) {
     item.mIsIdle.store(false, std::memory_order_relaxed);
 }
 
-void DecodeTaskScheduler::Wait() {
+void TaskScheduler::Wait() {
     if (const int32_t code = Finish())
         ThrowError(code);
 }
 
-int32_t DecodeTaskScheduler::Finish() noexcept {
+int32_t TaskScheduler::Finish() noexcept {
     if (mScheduled.empty())
         return eJexJPEGErrorNone;
     int32_t code = eJexJPEGErrorForeignException;
