@@ -44,7 +44,8 @@ public:
             reader.Skip(piece);
             copied += piece;
         }
-        std::fill(destination + copied, destination + bytes, uint8_t{0});
+        if (copied < bytes)
+            std::memset(destination + copied, 0, bytes - copied);
         return copied;
     }
 

@@ -204,6 +204,8 @@ TEST_F(KakaduCompression, RefusesWhatItCannotCode) {
     };
     EXPECT_EQ(compress(picture.Row(0), picture.Size(), 32), CodecErrorType::Failed);
     EXPECT_EQ(size, 0u);
+    EXPECT_EQ(begin(INT32_MAX, INT32_MAX, kPixelFormat_bgra, {}), CodecErrorType::None);
+    EXPECT_EQ(compress(picture.Row(0), picture.Size(), 32), CodecErrorType::InvalidArgument);
     ASSERT_EQ(begin(8, 8, kPixelFormat_bgra, {}), CodecErrorType::None);
     EXPECT_EQ(compress(nullptr, 256, 32), CodecErrorType::InvalidArgument);
     EXPECT_EQ(compress(picture.Row(0), 255, 32), CodecErrorType::InvalidArgument);

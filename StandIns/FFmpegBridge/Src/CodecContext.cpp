@@ -22,6 +22,12 @@ bool SetExtradata(AVCodecContext& context, std::span<const uint8_t> extradata) {
     return true;
 }
 
+// Some of FFmpeg's messages belong to no context of ours, and damaged streams bring thousands.
+void SilenceFFmpeg() {
+    static const bool isSilent = (av_log_set_level(AV_LOG_QUIET), true);
+    (void)isSilent;
+}
+
 } // namespace
 
 const AVCodec* FindDecoder(const std::string& name) {
@@ -33,6 +39,7 @@ const AVCodec* FindDecoder(const std::string& name) {
 }
 
 CodecContextOwner MakeDecoderContext(const CodecSettings& settings) {
+    SilenceFFmpeg();
     const AVCodec* const codec = FindDecoder(settings.codec);
     if (!codec || codec->type != AVMEDIA_TYPE_VIDEO || settings.threads < 0)
         return nullptr;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdint>
 
 namespace kdu_core {
 
@@ -99,12 +100,12 @@ kdu_params* kdu_params::access_cluster(std::string_view name) {
 }
 
 void kdu_params::finalize_all() {
-    const int width = int(get("Sdims", 0, 1));
+    const auto width = int64_t(get("Sdims", 0, 1));
     for (int i = 0; i < int(get("Scomponents", 0, 0)); ++i) {
-        const int rows = int(get("Sdims", i, 0)), columns = int(get("Sdims", i, 1));
-        if (rows < 1 || rows != int(get("Sdims", 0, 0)))
+        const auto rows = int64_t(get("Sdims", i, 0)), columns = int64_t(get("Sdims", i, 1));
+        if (rows < 1 || rows != int64_t(get("Sdims", 0, 0)))
             ReportError("Components need the same number of rows");
-        const int step = columns < 1 ? 0 : (width + columns - 1) / columns;
+        const int64_t step = columns < 1 ? 0 : (width + columns - 1) / columns;
         if (step < 1 || step > 255 || (width + step - 1) / step != columns)
             ReportError("A component's columns don't fit the first one's");
     }
