@@ -31,7 +31,8 @@ build() {
 
     # A file takes about a second of one processor.
     local files minutes
-    files=$(ninja -C "$folder" -n "$@" 2>/dev/null | grep -c '^\[') || true
+    files=$(ninja -C "$folder" -t inputs "${@:-all}" | sed -n 's/\.o$/&/p' |
+        while read -r file; do [ -e "$folder/$file" ] || echo; done | wc -l)
     minutes=$((files / $(nproc) / 60 + 1))
     if [ "$files" -gt 20 ]; then
         echo "Building $files files in $folder, about $minutes minute$([ "$minutes" = 1 ] || echo s)"

@@ -1,4 +1,5 @@
 #include "ProRes/ProResCompressor.h"
+#include "ProRes/ProResDirectDecompressor.h"
 #include "Wendrix/CodecFactory.h"
 
 #include <quoncore/config.h>
@@ -15,6 +16,10 @@ void RegisterCodecs() {
     for (const CodecType type : kTypes)
         CodecFactory::RegisterCompressor(
             type, [type] { return quoncore::allocator::MakeShared<ProResCompressor>(type); });
+    for (const CodecType type : kTypes)
+        CodecFactory::RegisterDecompressor(
+            type, [] { return quoncore::allocator::MakeShared<ProResDirectDecompressor>(); },
+            CodecVendor::Software);
 }
 
 const quoncore::config::InitializerRegistrar gRegistrar("Wendrix::ProResCodec", 10, RegisterCodecs);

@@ -34,6 +34,26 @@ int32_t ChangeBytes(const void* from, int32_t fromRowBytes, void* to, int32_t to
     return kPlexar_Success;
 }
 
+constexpr int kGroupPixels = 6; // of v210
+constexpr int kTenBitGroupBytes = 24, kV210GroupBytes = 16;
+
+// Twelve samples become four words of three, the first one lowest.
+__m128i PackV210Group(const uint8_t* samples) {
+    const auto loadFour = [&](int first) {
+        const auto* const four = reinterpret_cast<const __m128i*>(samples + first * 2);
+        return _mm_and_si128(_mm_loadl_epi64(four), _mm_set1_epi16(1023));
+    };
+    const __m128i triples01 = _mm_unpacklo_epi16(loadFour(0), loadFour(3));
+    // The group ends with sample 11.
+    const __m128i triples23 = _mm_unpacklo_epi16(loadFour(6), _mm_srli_epi64(loadFour(8), 16));
+    const __m128i firstAndSecond = _mm_unpacklo_epi32(triples01, triples23);
+    const __m128i third = _mm_unpackhi_epi32(triples01, triples23);
+    const __m128i zero = _mm_setzero_si128();
+    return _mm_or_si128(_mm_or_si128(_mm_unpacklo_epi16(firstAndSecond, zero),
+                                     _mm_slli_epi32(_mm_unpackhi_epi16(firstAndSecond, zero), 10)),
+                        _mm_slli_epi32(_mm_unpacklo_epi16(third, zero), 20));
+}
+
 } // namespace
 
 int32_t ReverseSamplesIn4444Pixel8u(const void* from, int32_t fromRowBytes, void* to,
@@ -72,8 +92,21 @@ int32_t Plexar_Convert_15u_To_16u_InPlace(void* pixels, int32_t rowBytes, int32_
 int32_t Plexar_ConvertUYVY_422_10uToV210_422_10u(const void* from, int32_t fromRowBytes, void* to,
                                                  int32_t toRowBytes, int32_t width,
                                                  int32_t height) {
-    return ConvertRows(from, fromRowBytes, {EngineRows::kUYVY16, RawLevels(1023)}, to, toRowBytes,
-                       RawHostFormat(kPixelFormat_v210, 1023), width, height, false);
+    if (!from || fromRowBytes == 0 || !to || toRowBytes == 0 || width < 1 || height < 1)
+        return kPlexar_Failed;
+    const int groups = width / kGroupPixels, rest = width % kGroupPixels;
+    const auto* const source = static_cast<const uint8_t*>(from);
+    auto* const target = static_cast<uint8_t*>(to);
+    for (ptrdiff_t y = 0; y < height; ++y)
+        for (ptrdiff_t group = 0; group < groups; ++group)
+            StoreBytes16(target + y * toRowBytes + group * kV210GroupBytes,
+                         PackV210Group(source + y * fromRowBytes + group * kTenBitGroupBytes));
+    if (rest == 0)
+        return kPlexar_Success;
+    return ConvertRows(source + ptrdiff_t(groups) * kTenBitGroupBytes, fromRowBytes,
+                       {EngineRows::kUYVY16, RawLevels(1023)},
+                       target + ptrdiff_t(groups) * kV210GroupBytes, toRowBytes,
+                       RawHostFormat(kPixelFormat_v210, 1023), rest, height, false);
 }
 
 int32_t Plexar_Convert_UYVY_422_16u_To_UYVY_422_32f(const void* from, int32_t fromRowBytes,

@@ -1,0 +1,180 @@
+#include "CodecTest.h"
+#include "Wendrix/Cineform.h"
+
+#include <Calls/Calls.h>
+#include <FFmpegBridge/Planes.h>
+#include <Samples/FFmpegCodec.h>
+#include <Samples/MovingPicture.h>
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+using namespace Wendrix;
+using namespace quonmediatypes;
+
+namespace {
+
+constexpr int kWidth = 384, kHeight = 600; // HD by its height, so that the matrix is BT.709
+
+Bytes MakeSample(const char* pixelFormat, int width = kWidth, int height = kHeight) {
+    return Samples::EncodeFilm(Samples::DrawFilm(1, width, height), "cfhd", pixelFormat).front();
+}
+
+Picture DrawReduced(int factor) {
+    const Picture film = Samples::DrawFrame(0, kWidth, kHeight);
+    Picture reduced(film.Format(), kWidth / factor, kHeight / factor);
+    const auto view = [](const Picture& picture) {
+        return FFmpegBridge::PictureTarget{FFmpegBridge::kBGRA, picture.Width(),
+                                           picture.Height(),    false,
+                                           {picture.Row(0)},    {picture.RowStep()}};
+    };
+    EXPECT_TRUE(FFmpegBridge::CopyPlanes(view(film), view(reduced)));
+    return reduced;
+}
+
+class CineformCodec : public CodecTest {
+protected:
+    static std::shared_ptr<DecompressorBase> Begin(int width = kWidth, int height = kHeight) {
+        const auto decompressor = MakeDecompressor(CodecType::Cineform);
+        EXPECT_EQ(decompressor->BeginDecompression(width, height, kPixelFormat_bgra, {}, {}),
+                  CodecErrorType::None);
+        return decompressor;
+    }
+    void TearDown() override { EXPECT_THAT(Calls::AliveCounts(), testing::IsEmpty()); }
+};
+
+struct HeaderInfo {
+    std::vector<KrPixelFormat> formats;
+    char fieldType = -1;
+    bool isIndependent = true;
+};
+
+HeaderInfo ReadHeader(const Bytes& sample) {
+    HeaderInfo info;
+    FillCineformHeaderInfo(sample.data(), int32_t(sample.size()), info.formats, info.fieldType,
+                           info.isIndependent);
+    return info;
+}
+
+constexpr KrPixelFormat Code(const char (&text)[5]) {
+    return FourCharacterCode(text);
+}
+
+} // namespace
+
+TEST_F(CineformCodec, AnySampleInEveryFormatAndSize) {
+    const auto decompressor = Begin();
+    for (const char* const coded : {"yuv422p10le", "gbrp12le", "gbrap12le"}) {
+        const Bytes sample = MakeSample(coded);
+        const Picture witness = Samples::FromFFmpeg(
+            Samples::FFmpegDecoder({.codec = "cfhd", .threads = 1}).Decode(sample));
+        for (const PixelFormat& format :
+             {kPixelFormat_bgra, kPixelFormat_Argb, kPixelFormat_v211, kPixelFormat_yuy3})
+            for (const int factor : {1, 2, 4}) {
+                SCOPED_TRACE(testing::Message() << coded << " to " << format << " / " << factor);
+                const int width = kWidth / factor, height = kHeight / factor;
+                const Picture pixels(format, width, height);
+                ASSERT_EQ(Decompress(*decompressor, sample, width, height, format, pixels),
+                          CodecErrorType::None);
+                const Picture shown = pixels.ConvertedTo(kPixelFormat_bgra);
+                EXPECT_GT(Samples::PSNR(shown, DrawReduced(factor)), 33);
+                EXPECT_GE(shown.Row(3)[7], 254) << "alpha";
+                const bool losesChroma = coded[0] == 'g' && format.IsYCbCr();
+                if (factor == 1) {
+                    EXPECT_GT(Samples::PSNR(shown, witness), losesChroma ? 38 : 45);
+                }
+            }
+    }
+    decompressor->EndDecompression();
+}
+
+TEST_F(CineformCodec, WhatIsRefused) {
+    const Bytes sample = MakeSample("yuv422p10le");
+    const auto decompressor = Begin();
+    const struct {
+        const char* name;
+        Bytes data;
+        int width, height;
+        PixelFormat format;
+        CodecErrorType answer;
+    } cases[] = {
+        {"another size", sample, 300, kHeight, kPixelFormat_bgra, CodecErrorType::InvalidArgument},
+        {"another height", sample, kWidth, 200, kPixelFormat_bgra, CodecErrorType::InvalidArgument},
+        {"a larger sample", MakeSample("yuv422p10le", 400, 608), kWidth, kHeight, kPixelFormat_bgra,
+         CodecErrorType::InvalidArgument},
+        {"another format", sample, kWidth, kHeight, kPixelFormat_vuyx,
+         CodecErrorType::InvalidArgument},
+        {"no header", Bytes(40), kWidth, kHeight, kPixelFormat_bgra,
+         CodecErrorType::InvalidArgument},
+        {"header alone", Bytes(sample.begin(), sample.begin() + 600), kWidth, kHeight,
+         kPixelFormat_Argb, CodecErrorType::Failed},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Picture pixels(c.format, kWidth, kHeight);
+        const Bytes untouched = pixels.Contents();
+        EXPECT_EQ(Decompress(*decompressor, c.data, c.width, c.height, c.format, pixels), c.answer);
+        EXPECT_EQ(pixels.Contents(), untouched);
+    }
+}
+
+// Each call once, and the host gets an answer and keeps its picture, or a whole one.
+TEST_F(CineformCodec, AnyCallMayFail) {
+    const Bytes sample = MakeSample("gbrp12le");
+    const auto run = [&](const Picture& pixels) {
+        const auto decompressor = MakeDecompressor(CodecType::Cineform);
+        if (decompressor->BeginDecompression(kWidth, kHeight, kPixelFormat_yuy3, {}, {}) !=
+            CodecErrorType::None)
+            return false;
+        return Decompress(*decompressor, sample, kWidth, kHeight, kPixelFormat_yuy3, pixels) ==
+               CodecErrorType::None;
+    };
+    Calls::Reset();
+    const Picture expected(kPixelFormat_yuy3, kWidth, kHeight);
+    ASSERT_TRUE(run(expected));
+    const auto counts = Calls::CallCounts();
+    EXPECT_THAT(counts, testing::Contains(testing::Key("CFHD_SetActiveMetadata")));
+    for (const auto& [entry, count] : counts) {
+        if (entry.starts_with("CFHD_Close"))
+            continue; // an SDK that doesn't close keeps what it has
+        SCOPED_TRACE(entry);
+        Calls::Fail(entry);
+        const Picture pixels(kPixelFormat_yuy3, kWidth, kHeight);
+        const Bytes untouched = pixels.Contents();
+        EXPECT_EQ(pixels.Contents(), run(pixels) ? expected.Contents() : untouched);
+        Calls::Reset();
+    }
+}
+
+TEST_F(CineformCodec, DecodersAreClosed) {
+    const auto decompressor = Begin();
+    decompressor->BeginDecompression(kWidth, kHeight, kPixelFormat_bgra, {}, {});
+    EXPECT_EQ(Calls::AliveCount("Cineform decoder"), 1);
+    decompressor->EndDecompression();
+    EXPECT_EQ(Calls::AliveCount("Cineform decoder"), 0);
+    decompressor->BeginDecompression(kWidth, kHeight, kPixelFormat_bgra, {}, {}); // and no end
+}
+
+TEST_F(CineformCodec, HeaderInfo) {
+    using testing::ElementsAre;
+    const HeaderInfo tall = ReadHeader(MakeSample("yuv422p10le"));
+    EXPECT_THAT(tall.formats, ElementsAre(Code("v211"), Code("yuy3"), Code("@CFY")));
+    EXPECT_EQ(tall.fieldType, 0);
+    EXPECT_TRUE(tall.isIndependent);
+    EXPECT_THAT(ReadHeader(MakeSample("yuv422p10le", 64, 576)).formats,
+                ElementsAre(Code("v210"), Code("yuy2"), Code("@CFY")));
+    Bytes rgb = MakeSample("gbrap12le");
+    EXPECT_THAT(ReadHeader(rgb).formats, ElementsAre(Code("Argb"), Code("bgra"), Code("@CFH")));
+
+    ASSERT_EQ(rgb[25], 10); // the transform type, behind the sizes of four channels
+    rgb[27] = 2;
+    const HeaderInfo group = ReadHeader(rgb);
+    EXPECT_THAT(group.formats, ElementsAre(Code("Argb"), Code("bgra")));
+    EXPECT_FALSE(group.isIndependent);
+}
+
+TEST_F(CineformCodec, TheHostKnowsItsRegistrar) {
+    EXPECT_EQ(FlagsOfRegistrar("Wendrix::CineformCodec"), 10u);
+    EXPECT_TRUE(MakeCompressor(CodecType::Cineform));
+}

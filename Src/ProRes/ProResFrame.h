@@ -1,0 +1,29 @@
+// A frame within its sample.
+#pragma once
+
+#include "Wendrix/CodecTypes.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace Wendrix::ProRes {
+
+struct FrameInSample {
+    std::span<const uint8_t> frame; // empty: `fault` says why, and `answer` is the codec's
+    CodecErrorType answer = CodecErrorType::None;
+    const char* fault = nullptr;
+};
+
+// Some files put a few bytes before the frame, with their count first.
+FrameInSample FindFrame(std::span<const uint8_t> sample);
+
+// What decoding needs of a frame's header.
+struct FrameShape {
+    int width;
+    int height;
+    bool is422;
+};
+FrameShape ReadShape(std::span<const uint8_t> frame);
+
+} // namespace Wendrix::ProRes

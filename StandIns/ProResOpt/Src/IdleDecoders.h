@@ -1,0 +1,40 @@
+// The interface has no handle, but decoders have threads: they wait here for the next frame.
+#pragma once
+
+#include <Calls/Calls.h>
+#include <ProResEngine/ProResDecoder.h>
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace ProResOpt {
+
+struct Decoder {
+    Decoder();
+
+    struct DestroyEngine {
+        void operator()(ProResDecoderHandle* engine) const { ProResDecoder::Destroy(engine); }
+    };
+    std::unique_ptr<ProResDecoderHandle, DestroyEngine> engine;
+    std::vector<uint8_t> fullPicture; // to make a smaller one of
+    std::unique_ptr<Decoder> next;    // of the idle ones
+    Calls::Alive alive{"ProRes decoder"};
+};
+
+// A decoder for one frame: an idle one, else a new one. All idle ones end with the host's session.
+class BorrowedDecoder {
+public:
+    BorrowedDecoder(); // throws std::bad_alloc
+    ~BorrowedDecoder();
+    BorrowedDecoder(const BorrowedDecoder&) = delete;
+    BorrowedDecoder& operator=(const BorrowedDecoder&) = delete;
+
+    Decoder* operator->() const { return mDecoder.get(); }
+    Decoder& operator*() const { return *mDecoder; }
+
+private:
+    std::unique_ptr<Decoder> mDecoder;
+};
+
+} // namespace ProResOpt
