@@ -71,6 +71,12 @@ Picture FromFFmpeg(const FFmpegBridge::Picture& decoded) {
     return picture;
 }
 
+Picture Reduced(const Picture& picture, int factor) {
+    Picture reduced(picture.Format(), picture.Width() / factor, picture.Height() / factor);
+    Check(CopyPlanes(View(picture), View(reduced)), "no such reduction");
+    return reduced;
+}
+
 void WritePng(const std::string& path, const Picture& picture) {
     std::string reason;
     const auto encoder = PictureEncoder::Open({.codec = "png",

@@ -41,6 +41,9 @@ private:
 // In 'bgra'.
 Picture FromFFmpeg(const FFmpegBridge::Picture& picture);
 
+// 'bgra' at a fraction of its size; each pixel is the average of those it stands for.
+Picture Reduced(const Picture& picture, int factor);
+
 void WritePng(const std::string& path, const Picture& picture);
 
 } // namespace Samples

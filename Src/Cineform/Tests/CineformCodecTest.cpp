@@ -2,7 +2,6 @@
 #include "Wendrix/Cineform.h"
 
 #include <Calls/Calls.h>
-#include <FFmpegBridge/Planes.h>
 #include <Samples/FFmpegCodec.h>
 #include <Samples/MovingPicture.h>
 
@@ -19,18 +18,6 @@ constexpr int kWidth = 384, kHeight = 600; // HD by its height, so that the matr
 
 Bytes MakeSample(const char* pixelFormat, int width = kWidth, int height = kHeight) {
     return Samples::EncodeFilm(Samples::DrawFilm(1, width, height), "cfhd", pixelFormat).front();
-}
-
-Picture DrawReduced(int factor) {
-    const Picture film = Samples::DrawFrame(0, kWidth, kHeight);
-    Picture reduced(film.Format(), kWidth / factor, kHeight / factor);
-    const auto view = [](const Picture& picture) {
-        return FFmpegBridge::PictureTarget{FFmpegBridge::kBGRA, picture.Width(),
-                                           picture.Height(),    false,
-                                           {picture.Row(0)},    {picture.RowStep()}};
-    };
-    EXPECT_TRUE(FFmpegBridge::CopyPlanes(view(film), view(reduced)));
-    return reduced;
 }
 
 class CineformCodec : public CodecTest {
@@ -78,7 +65,9 @@ TEST_F(CineformCodec, AnySampleInEveryFormatAndSize) {
                 ASSERT_EQ(Decompress(*decompressor, sample, width, height, format, pixels),
                           CodecErrorType::None);
                 const Picture shown = pixels.ConvertedTo(kPixelFormat_bgra);
-                EXPECT_GT(Samples::PSNR(shown, DrawReduced(factor)), 33);
+                EXPECT_GT(Samples::PSNR(shown, Samples::Reduced(
+                                                   Samples::DrawFrame(0, kWidth, kHeight), factor)),
+                          33);
                 EXPECT_GE(shown.Row(3)[7], 254) << "alpha";
                 const bool losesChroma = coded[0] == 'g' && format.IsYCbCr();
                 if (factor == 1) {

@@ -3,7 +3,6 @@
 #include "CodecTest.h"
 
 #include <Calls/Calls.h>
-#include <FFmpegBridge/Planes.h>
 #include <Samples/FFmpegCodec.h>
 #include <Samples/MovingPicture.h>
 
@@ -56,18 +55,6 @@ Picture NamedBT709(const Picture& picture) {
     return named;
 }
 
-Picture DrawReduced(int factor) {
-    const Picture film = Samples::DrawFrame(0, kWidth, kHeight);
-    Picture reduced(film.Format(), kWidth / factor, kHeight / factor);
-    const auto view = [](const Picture& picture) {
-        return FFmpegBridge::PictureTarget{FFmpegBridge::kBGRA, picture.Width(),
-                                           picture.Height(),    false,
-                                           {picture.Row(0)},    {picture.RowStep()}};
-    };
-    EXPECT_TRUE(FFmpegBridge::CopyPlanes(view(film), view(reduced)));
-    return reduced;
-}
-
 class ProResDecoding : public CodecTest {
 protected:
     static std::shared_ptr<DecompressorBase> Begin(bool isRotated = false, int width = kWidth,
@@ -113,7 +100,9 @@ TEST_F(ProResDecoding, AnyFrameInEveryFormatAndSize) {
                 ASSERT_EQ(Decompress(*decompressor, frame, width, height, format, pixels),
                           CodecErrorType::None);
                 const Picture shown = NamedBT709(pixels).ConvertedTo(kPixelFormat_bgra);
-                EXPECT_GT(Samples::PSNR(shown, DrawReduced(factor)), factor < 8 ? 33 : 31);
+                EXPECT_GT(Samples::PSNR(shown, Samples::Reduced(
+                                                   Samples::DrawFrame(0, kWidth, kHeight), factor)),
+                          factor < 8 ? 33 : 31);
                 EXPECT_EQ(shown.Row(3)[7], 255) << "alpha";
             }
     }
