@@ -141,15 +141,16 @@ std::vector<int16_t> RandomMacroblock(std::mt19937& random) {
     });
 }
 
-const StoreMember& FindStore(const Layout& layout) {
-    return *std::find_if(kRgbStores.begin(), kRgbStores.end(), [&](const StoreMember& member) {
+const StoreMember& FindStore(const Layout& layout, Processor::InstructionSet instructionSet) {
+    return *std::ranges::find_if(SelectRgbStores(instructionSet), [&](const StoreMember& member) {
         return member.storeFormat == layout.format && member.alpha == layout.hasAlpha;
     });
 }
 
-const RowConverterMember& FindConverter(const Layout& layout) {
-    return *std::find_if(
-        kRgbRowConverters.begin(), kRgbRowConverters.end(), [&](const RowConverterMember& member) {
+const RowConverterMember& FindConverter(const Layout& layout,
+                                        Processor::InstructionSet instructionSet) {
+    return *std::ranges::find_if(
+        SelectRgbRowConverters(instructionSet), [&](const RowConverterMember& member) {
             return member.pixelFormat == layout.format && member.alpha == layout.hasAlpha;
         });
 }
@@ -281,7 +282,7 @@ TEST_P(RgbStoreForms, IgnoreTheCallersRounding) {
 }
 
 // By the tables that the decoder selects from.
-TEST(RgbStores, KnownColors) {
+TEST_P(RgbStoreForms, KnownColors) {
     const struct {
         int16_t y, cb, cr; // 13 bits
         Rgb rgb8, rgb10, rgb16;
@@ -305,15 +306,17 @@ TEST(RgbStores, KnownColors) {
                 return ReferenceSample{color.y, color.cb, color.cr};
             });
             PixelBytes row(size_t(16 * layout.BytesPerPixel()));
-            FindStore(layout).store(row.data(), blocks.data(), 0, 1, alpha, 0, 1, nullptr);
+            FindStore(layout, GetParam())
+                .store(row.data(), blocks.data(), 0, 1, alpha, 0, 1, nullptr);
             row.resize(expected.size());
             EXPECT_EQ(row, expected);
 
             const auto word = [](int16_t sample) { return uint16_t((sample + 4096) * 8); };
             const uint16_t pair[] = {word(color.cb), word(color.y), word(color.cr), word(color.y)};
             PixelBytes pixel(expected.size());
-            FindConverter(layout).convert(reinterpret_cast<const uint8_t*>(pair), 8, alpha, 2,
-                                          pixel.data(), 8, 1, 1, 1, nullptr);
+            FindConverter(layout, GetParam())
+                .convert(reinterpret_cast<const uint8_t*>(pair), 8, alpha, 2, pixel.data(), 8, 1, 1,
+                         1, nullptr);
             EXPECT_EQ(pixel, expected);
         }
 }

@@ -56,7 +56,7 @@ TEST_P(V210Packing, PutsThreeSamplesIntoAWord) {
     }
 }
 
-TEST(V210Rows, EndWithAWholePairAndBlack) {
+TEST_P(V210Packing, EndsWithAWholePairAndBlack) {
     constexpr int32_t kRows = 3;
     std::mt19937 random(10);
     for (const int32_t width : kGuardedWidths) {
@@ -72,18 +72,18 @@ TEST(V210Rows, EndWithAWholePairAndBlack) {
                 expected.back().push_back(expected.back().size() % 2 == 0 ? 512 : 64);
         }
         PackW216RowsToV210(source.Row(0), source.RowBytes(), target.Row(0), target.RowBytes(),
-                           width, kRows);
+                           width, kRows, GetParam());
         for (int32_t row = 0; row < kRows; ++row)
             EXPECT_EQ(GetV210(target.Row(row), groups), expected[size_t(row)]);
     }
 }
 
-TEST(V210Rows, ThatAreTooShortStayAsTheyWere) {
+TEST_P(V210Packing, LeavesRowsThatAreTooShort) {
     const std::vector<uint8_t> source(7 * 4 * 2, 0x40);
     std::vector<uint8_t> target(4 * 32, 1);
     const std::vector<uint8_t> untouched = target;
     for (const int32_t stride : {31, 0, -32})
-        PackW216RowsToV210(source.data(), 28, target.data() + 64, stride, 7, 2);
-    PackW216RowsToV210(source.data(), 28, target.data(), 32, 7, 0);
+        PackW216RowsToV210(source.data(), 28, target.data() + 64, stride, 7, 2, GetParam());
+    PackW216RowsToV210(source.data(), 28, target.data(), 32, 7, 0, GetParam());
     EXPECT_EQ(target, untouched);
 }

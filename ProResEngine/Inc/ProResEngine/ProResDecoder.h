@@ -3,6 +3,8 @@
 // callers that cut frames into rows and bring their own threads.
 #pragma once
 
+#include <Processor/InstructionSet.h>
+
 #include <cstdint>
 
 struct ProResDecoderHandle;
@@ -80,8 +82,10 @@ struct TargetPicture {
 
 // Starts the worker threads; a count below 1 means one a processor, at most 64. The hook, when
 // given, runs once on each of them. Null when the threads can't be started. A handle belongs to one
-// thread at a time; handles are independent of each other.
-ProResDecoderHandle* Create(int32_t threadCount, void (*threadStartHook)());
+// thread at a time; handles are independent of each other. Kernels use the widest instructions that
+// `widest` and this processor allow; the pictures are always the same.
+ProResDecoderHandle* Create(int32_t threadCount, void (*threadStartHook)(),
+                            Processor::InstructionSet widest = Processor::InstructionSet::AVX2);
 
 // `frame` starts with the frame's size. `alphaOpaque` may be null; it becomes 1 when the frame has
 // no alpha, or when all of it was decoded and is opaque.
@@ -92,7 +96,8 @@ void Destroy(ProResDecoderHandle* handle);
 
 // ---- Macroblock rows ----
 // Reduction factors h and v shrink the output 2^h times across and 2^v times down: a macroblock
-// becomes (16 >> h) x (16 >> v) pixels, its blocks (8 >> h) x (8 >> v) samples.
+// becomes (16 >> h) x (16 >> v) pixels, its blocks (8 >> h) x (8 >> v) samples. An instruction set
+// names the kernels to run and has to be available.
 
 class BitReader;
 struct SliceState;
@@ -121,9 +126,10 @@ struct PixelStoreSelection {
     int32_t streaming;        // 1: the stores need a fence
 };
 
-PixelStoreSelection* SelectPixelStore(PixelStoreSelection* selection,
-                                      const OutputDescription* description, uint32_t chromaFormat,
-                                      uint32_t hReduction, uint32_t vReduction, uint8_t alpha);
+PixelStoreSelection*
+SelectPixelStore(PixelStoreSelection* selection, const OutputDescription* description,
+                 uint32_t chromaFormat, uint32_t hReduction, uint32_t vReduction, uint8_t alpha,
+                 Processor::InstructionSet instructionSet = Processor::AvailableInstructionSet());
 
 // Fills width x height samples, rows `stride` bytes apart, and tells whether all are opaque.
 using AlphaDecoder = bool(const BitReader& reader, uint8_t* plane, uint32_t stride, uint32_t width,
@@ -146,7 +152,9 @@ using InverseTransform = void(const int16_t* coefficients, int16_t* samples, uin
                               const uint16_t* matrix, uint32_t blockCount);
 
 // Null for reductions that no store knows.
-InverseTransform* SelectInverseTransform(uint32_t hReduction, uint32_t vReduction);
+InverseTransform* SelectInverseTransform(
+    uint32_t hReduction, uint32_t vReduction,
+    Processor::InstructionSet instructionSet = Processor::AvailableInstructionSet());
 
 // What the stores of this format expect.
 uint32_t SelectOutputBits(uint32_t storeFormat);
@@ -167,6 +175,8 @@ struct PictureContext {
     const uint8_t* lumaMatrix;
     const uint8_t* chromaMatrix;
     const uint8_t* table;
+    // For the kernels that aren't chosen above.
+    Processor::InstructionSet instructionSet = Processor::AvailableInstructionSet();
 };
 
 // The first group is the caller's to fill, the second the decoder's.

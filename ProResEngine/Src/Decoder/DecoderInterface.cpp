@@ -7,9 +7,10 @@ struct ProResDecoderHandle {
     ProResDecoder::FrameDecoder decoder;
 };
 
-ProResDecoderHandle* ProResDecoder::Create(int32_t threadCount, void (*threadStartHook)()) {
+ProResDecoderHandle* ProResDecoder::Create(int32_t threadCount, void (*threadStartHook)(),
+                                           Processor::InstructionSet widest) {
     try {
-        return new ProResDecoderHandle{{threadCount, threadStartHook}};
+        return new ProResDecoderHandle{{threadCount, threadStartHook, widest}};
     } catch (const std::bad_alloc&) {
         return nullptr;
     }

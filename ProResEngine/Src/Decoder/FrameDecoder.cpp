@@ -33,36 +33,12 @@ bool IsWritable(const TargetPicture& target, const FrameHeaderInfo& header) {
            (target.output.pixelFormat != ProResPixelFormat::kV210 || target.rowBytes > 0);
 }
 
-PictureContext MakePictureContext(const FrameHeaderInfo& header, const TargetPicture& target) {
-    const uint32_t h = target.reduction;
-    const uint32_t v = VerticalReduction(header.interlaceMode, target.reduction);
-    const ScanTable scan = SelectBlockShapeScan(header.interlaceMode, h, v);
-
-    PictureContext picture = {};
-    picture.dstStride = DecodesBothFields(header, target) ? 2 * target.rowBytes : target.rowBytes;
-    picture.width = int32_t(header.width);
-    picture.hReduction = h;
-    picture.vReduction = v;
-    picture.blocksPerMacroblock = int32_t(BlocksPerMacroblock(header.chromaFormat));
-    picture.scan = scan.positions;
-    picture.scanLength = scan.length;
-    SelectAlphaDecoder(&picture.alphaEntry, header.alphaType, target.output.pixelFormat,
-                       target.skipAlpha);
-    SelectPixelStore(&picture.pixelStore, &target.output, header.chromaFormat, h, v,
-                     picture.alphaEntry.decode != nullptr);
-    picture.inverseTransform = SelectInverseTransform(h, v);
-    picture.outputBits = SelectOutputBits(picture.pixelStore.storeFormat);
-    picture.matrix = CodedMatrix(header.matrixCoefficients, header.height);
-    picture.lumaMatrix = header.loadLumaMatrix ? header.lumaMatrix : kDefaultMatrix;
-    picture.chromaMatrix = header.loadChromaMatrix ? header.chromaMatrix : picture.lumaMatrix;
-    picture.table = target.table;
-    return picture;
-}
-
 } // namespace
 
-FrameDecoder::FrameDecoder(int32_t threadCount, WorkerPool::StartHook threadStartHook)
-    : mPool(WorkerPool::Start(threadCount, threadStartHook)), mWorkers(mPool->Size()) {}
+FrameDecoder::FrameDecoder(int32_t threadCount, WorkerPool::StartHook threadStartHook,
+                           Processor::InstructionSet widest)
+    : mInstructionSet(std::min(widest, Processor::AvailableInstructionSet())),
+      mPool(WorkerPool::Start(threadCount, threadStartHook)), mWorkers(mPool->Size()) {}
 
 Result FrameDecoder::Decode(const BufferChunk* frame, const TargetPicture& target,
                             bool& alphaOpaque) {
@@ -71,7 +47,7 @@ Result FrameDecoder::Decode(const BufferChunk* frame, const TargetPicture& targe
     const FrameHeaderInfo& header = mFrame.Header();
     if (!IsWritable(target, header))
         return kBadArgument;
-    const PictureContext picture = MakePictureContext(header, target);
+    const PictureContext picture = MakePictureContext(target);
     if (!picture.pixelStore.store)
         return kBadArgument;
 
@@ -94,6 +70,34 @@ Result FrameDecoder::Decode(const BufferChunk* frame, const TargetPicture& targe
         alphaOpaque = alphaOpaque && worker.isOpaque;
     }
     return result;
+}
+
+PictureContext FrameDecoder::MakePictureContext(const TargetPicture& target) const {
+    const FrameHeaderInfo& header = mFrame.Header();
+    const uint32_t h = target.reduction;
+    const uint32_t v = VerticalReduction(header.interlaceMode, target.reduction);
+    const ScanTable scan = SelectBlockShapeScan(header.interlaceMode, h, v);
+
+    PictureContext picture = {};
+    picture.dstStride = DecodesBothFields(header, target) ? 2 * target.rowBytes : target.rowBytes;
+    picture.width = int32_t(header.width);
+    picture.hReduction = h;
+    picture.vReduction = v;
+    picture.blocksPerMacroblock = int32_t(BlocksPerMacroblock(header.chromaFormat));
+    picture.scan = scan.positions;
+    picture.scanLength = scan.length;
+    SelectAlphaDecoder(&picture.alphaEntry, header.alphaType, target.output.pixelFormat,
+                       target.skipAlpha);
+    SelectPixelStore(&picture.pixelStore, &target.output, header.chromaFormat, h, v,
+                     picture.alphaEntry.decode != nullptr, mInstructionSet);
+    picture.inverseTransform = SelectInverseTransform(h, v, mInstructionSet);
+    picture.outputBits = SelectOutputBits(picture.pixelStore.storeFormat);
+    picture.matrix = CodedMatrix(header.matrixCoefficients, header.height);
+    picture.lumaMatrix = header.loadLumaMatrix ? header.lumaMatrix : kDefaultMatrix;
+    picture.chromaMatrix = header.loadChromaMatrix ? header.chromaMatrix : picture.lumaMatrix;
+    picture.table = target.table;
+    picture.instructionSet = mInstructionSet;
+    return picture;
 }
 
 void FrameDecoder::DecodeRow(Worker& worker, const PictureContext& picture,

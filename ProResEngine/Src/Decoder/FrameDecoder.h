@@ -15,10 +15,14 @@ namespace ProResDecoder {
 class FrameDecoder {
 public:
     // Throws std::bad_alloc when the worker threads can't be started.
-    FrameDecoder(int32_t threadCount, WorkerPool::StartHook threadStartHook);
+    FrameDecoder(int32_t threadCount, WorkerPool::StartHook threadStartHook,
+                 Processor::InstructionSet widest);
 
     // Throws std::bad_alloc before anything is written.
     Result Decode(const BufferChunk* frame, const TargetPicture& target, bool& alphaOpaque);
+
+    // How the slices of the last frame become this target, down to the kernels.
+    PictureContext MakePictureContext(const TargetPicture& target) const;
 
 private:
     struct Worker {
@@ -39,6 +43,7 @@ private:
     void DecodeRow(Worker& worker, const PictureContext& picture, const TargetPicture& target,
                    const CodedRow& row);
 
+    const Processor::InstructionSet mInstructionSet;
     std::unique_ptr<WorkerPool> mPool;
     std::vector<Worker> mWorkers;
     CodedFrame mFrame; // its memory stays from frame to frame

@@ -152,14 +152,6 @@ void TransformPairs(const int16_t* coefficients, int16_t* samples, uint32_t outp
     }
 }
 
-const InverseTransforms& ChosenInverseTransforms() {
-    static const InverseTransforms& chosen =
-        Processor::AvailableInstructionSet() == Processor::InstructionSet::AVX2
-            ? kInverseTransformsAVX2
-            : kInverseTransformsSSE2;
-    return chosen;
-}
-
 } // namespace
 
 void InverseTransform2x1(const int16_t* coefficients, int16_t* samples, uint32_t outputBits,
@@ -179,8 +171,11 @@ void InverseTransform1x1(const int16_t* coefficients, int16_t* samples, uint32_t
         samples[i] = int16_t((half + Dequantise(coefficients[i], matrix[0])) >> (15 - outputBits));
 }
 
-InverseTransform* SelectInverseTransform(uint32_t hReduction, uint32_t vReduction) {
-    const InverseTransforms& chosen = ChosenInverseTransforms();
+InverseTransform* SelectInverseTransform(uint32_t hReduction, uint32_t vReduction,
+                                         Processor::InstructionSet instructionSet) {
+    const InverseTransforms& chosen = instructionSet == Processor::InstructionSet::AVX2
+                                          ? kInverseTransformsAVX2
+                                          : kInverseTransformsSSE2;
     InverseTransform* const byReduction[4][4] = {
         {chosen.inverseTransform8x8, chosen.inverseTransform8x4},
         {chosen.inverseTransform4x8, chosen.inverseTransform4x4, chosen.inverseTransform4x2},

@@ -3,8 +3,6 @@
 #include "Decoder/LevelTables.h"
 #include "Syntax/Codebooks.h"
 
-#include <Processor/InstructionSet.h>
-
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
@@ -16,13 +14,6 @@
 namespace ProResDecoder {
 
 constinit const LevelDecoder kLevelDecoderSSE2 = {DecodeParts};
-
-const LevelDecoder& GetLevelDecoder() {
-    static const LevelDecoder& decoder =
-        Processor::AvailableInstructionSet() == Processor::InstructionSet::AVX2 ? kLevelDecoderAVX2
-                                                                                : kLevelDecoderSSE2;
-    return decoder;
-}
 
 void CoefficientPlaces::Set(const uint8_t* scan, uint32_t scanLength, uint32_t blocks,
                             uint32_t blockDistance) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "Syntax/Macroblock.h"
+#include <Processor/InstructionSet.h>
 
 #include <cstdint>
 
@@ -49,7 +50,9 @@ struct LevelDecoder {
 extern const LevelDecoder kLevelDecoderSSE2;
 extern const LevelDecoder kLevelDecoderAVX2;
 
-// The one for this processor, asked once.
-const LevelDecoder& GetLevelDecoder();
+inline const LevelDecoder& SelectLevelDecoder(Processor::InstructionSet instructionSet) {
+    return instructionSet == Processor::InstructionSet::AVX2 ? kLevelDecoderAVX2
+                                                             : kLevelDecoderSSE2;
+}
 
 } // namespace ProResDecoder

@@ -90,7 +90,8 @@ bool DecodeDcTogether(DcPosition (&positions)[3], const SlicePart (&parts)[3], u
     bool isIntact = true;
     for (uint32_t block = begin; block < end && isIntact; ++block) {
         (at[I].reader.Refill(), ...);
-        isIntact = (at[I].Decode(parts[I].coefficients[parts[I].places->offsets[block]]) & ...);
+        isIntact =
+            (int(at[I].Decode(parts[I].coefficients[parts[I].places->offsets[block]])) & ...);
     }
     ((positions[I] = at[I]), ...);
     return isIntact;
@@ -243,7 +244,7 @@ void DecodeTogether(PartDecoder* const (&parts)[sizeof...(I)], std::index_sequen
             if (!(isDecoded[I] && ...)) [[unlikely]]
                 break;
         }
-        areOpen = (parts[I]->GoOn(positions[I], isDecoded[I]) & ...);
+        areOpen = (int(parts[I]->GoOn(positions[I], isDecoded[I])) & ...);
     }
     ((parts[I]->position = positions[I]), ...);
 }

@@ -198,11 +198,10 @@ Result DecodeMacroblockRow(DecoderContext* context, MacroblockRow* row) {
     if (selection.streaming)
         _mm_sfence();
     FinishMacroblockRow(
-        selection,
+        picture,
         {context->rowBuffer, context->rowBufferStride, context->alphaBuffer,
          context->alphaBufferStride},
-        {{row->slices, size_t(row->sliceCount)}, row->dst, picture.dstStride, width, rows},
-        picture.matrix, picture.table);
+        {{row->slices, size_t(row->sliceCount)}, row->dst, picture.dstStride, width, rows});
     return isIntact ? kSuccess : kDamagedData;
 }
 

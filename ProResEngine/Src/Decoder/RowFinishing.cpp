@@ -14,9 +14,10 @@ using ProResCodec::kMacroblockSize;
 namespace ProResDecoder {
 namespace {
 
-RowConverter* FindRowConverter(uint32_t pixelFormat, bool alpha) {
+RowConverter* FindRowConverter(uint32_t pixelFormat, bool alpha,
+                               Processor::InstructionSet instructionSet) {
     RowConverter* converter = nullptr;
-    for (const RowConverterMember& member : kRgbRowConverters)
+    for (const RowConverterMember& member : SelectRgbRowConverters(instructionSet))
         if (member.pixelFormat == pixelFormat && (!member.alpha || alpha) &&
             (!converter || member.alpha))
             converter = member.convert;
@@ -74,19 +75,21 @@ bool CompletesChroma(uint32_t storeFormat, uint32_t chromaFormat) {
 }
 
 bool CanConvertRows(uint32_t pixelFormat) {
-    return pixelFormat == kV210 || FindRowConverter(pixelFormat, false) != nullptr;
+    return pixelFormat == kV210 ||
+           FindRowConverter(pixelFormat, false, Processor::InstructionSet::SSE2) != nullptr;
 }
 
-void FinishMacroblockRow(const PixelStoreSelection& selection, const BufferedRows& buffered,
-                         const OutputRows& output, uint32_t matrix, const uint8_t* table) {
+void FinishMacroblockRow(const PictureContext& picture, const BufferedRows& buffered,
+                         const OutputRows& output) {
+    const PixelStoreSelection& selection = picture.pixelStore;
     const OutputDescription& description = *selection.description;
     if (!selection.direct && description.pixelFormat == kV210)
         PackW216RowsToV210(buffered.pixels, buffered.stride, output.dst, output.dstStride,
-                           output.width, output.rows);
+                           output.width, output.rows, picture.instructionSet);
     else if (!selection.direct)
-        FindRowConverter(description.pixelFormat, selection.alpha)(
+        FindRowConverter(description.pixelFormat, selection.alpha, picture.instructionSet)(
             buffered.pixels, buffered.stride, buffered.alpha, buffered.alphaStride, output.dst,
-            output.dstStride, output.width, output.rows, matrix, table);
+            output.dstStride, output.width, output.rows, picture.matrix, picture.table);
 
     if (CompletesChroma(selection.storeFormat, selection.chromaFormat)) {
         if (selection.storeFormat == kY416)

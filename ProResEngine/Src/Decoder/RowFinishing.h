@@ -27,8 +27,8 @@ struct OutputRows {
 
 // Converts buffered rows into the output, completes the chroma between macroblocks, then calls the
 // post-processing.
-void FinishMacroblockRow(const PixelStoreSelection& selection, const BufferedRows& buffered,
-                         const OutputRows& output, uint32_t matrix, const uint8_t* table);
+void FinishMacroblockRow(const PictureContext& picture, const BufferedRows& buffered,
+                         const OutputRows& output);
 
 // Whether finishing reads what the stores have written.
 bool CompletesChroma(uint32_t storeFormat, uint32_t chromaFormat);

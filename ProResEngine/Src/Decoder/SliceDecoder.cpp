@@ -91,7 +91,7 @@ bool DecodeCoefficients(SliceState& state, const SliceJob& job, const SliceHeade
         {copier.Copy(header.cbBytes), header.cbBytes, chroma, chromaPlaces},
         {copier.Copy(header.crBytes), header.crBytes, chroma + samples, chromaPlaces},
     };
-    return GetLevelDecoder().decode(parts);
+    return SelectLevelDecoder(job.picture->instructionSet).decode(parts);
 }
 
 // Only what lies inside the picture may be written.

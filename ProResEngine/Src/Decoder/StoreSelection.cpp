@@ -28,10 +28,11 @@ struct WantedStore {
 };
 
 // One that writes the alpha goes before one that doesn't.
-const StoreMember* FindStore(const WantedStore& wanted) {
+const StoreMember* FindStore(const WantedStore& wanted, Processor::InstructionSet instructionSet) {
     const StoreMember* best = nullptr;
     for (const std::span<const StoreMember>& family :
-         {kPacked422Stores, kYCbCrAStores, kFloatStores, kSmallBlockStores, kRgbStores})
+         {kPacked422Stores, kYCbCrAStores, kFloatStores, kSmallBlockStores,
+          SelectRgbStores(instructionSet)})
         for (const StoreMember& member : family)
             if (wanted.IsServedBy(member) && (!best || member.alpha))
                 best = &member;
@@ -50,7 +51,8 @@ uint32_t SelectStoreFormat(uint32_t pixelFormat, uint32_t chromaFormat) {
 
 PixelStoreSelection* SelectPixelStore(PixelStoreSelection* selection,
                                       const OutputDescription* description, uint32_t chromaFormat,
-                                      uint32_t hReduction, uint32_t vReduction, uint8_t alpha) {
+                                      uint32_t hReduction, uint32_t vReduction, uint8_t alpha,
+                                      Processor::InstructionSet instructionSet) {
     const uint32_t storeFormat = SelectStoreFormat(description->pixelFormat, chromaFormat);
     const Description* layout = Find(storeFormat);
     *selection = {.description = description, .chromaFormat = chromaFormat, .alpha = alpha};
@@ -64,7 +66,7 @@ PixelStoreSelection* SelectPixelStore(PixelStoreSelection* selection,
         (hReduction != 0 || vReduction != 0 || !CanConvertRows(description->pixelFormat)))
         return selection;
     const StoreMember* member =
-        FindStore({storeFormat, chromaFormat, hReduction, vReduction, alpha != 0});
+        FindStore({storeFormat, chromaFormat, hReduction, vReduction, alpha != 0}, instructionSet);
     if (!member)
         return selection;
     // What streams past the caches is slow to read again.

@@ -1,5 +1,5 @@
 // Kernels that turn decoded Y'CbCr into full-range R'G'B' pixels: 4:4:4 by the macroblock, 4:2:2 by
-// the row. The tables of StoreTables.h call those for this processor.
+// the row. The selections of StoreTables.h hand them out.
 #pragma once
 
 #include "Stores/StoreTables.h"

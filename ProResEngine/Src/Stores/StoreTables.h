@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ProResEngine/ProResDecoder.h"
+#include <Processor/InstructionSet.h>
 
 #include <cstdint>
 #include <span>
@@ -21,12 +22,14 @@ struct StoreMember {
 
 // Packed422Stores: "2vuy" with blocks 8 and 4 wide, "v216", "w216". YCbCrAStores: "v408", "r408"
 // and "y408" with blocks 8 and 4 wide, "y416". FloatStores: "r4fl". SmallBlockStores: "2vuy",
-// "r408" and "y408" with smaller blocks. RgbStores: 4:4:4 pictures to RGB.
+// "r408" and "y408" with smaller blocks.
 extern const std::span<const StoreMember> kPacked422Stores;
 extern const std::span<const StoreMember> kYCbCrAStores;
 extern const std::span<const StoreMember> kFloatStores;
 extern const std::span<const StoreMember> kSmallBlockStores;
-extern const std::span<const StoreMember> kRgbStores;
+
+// 4:4:4 pictures to RGB. Whatever the instruction set, the members stand for the same layouts.
+std::span<const StoreMember> SelectRgbStores(Processor::InstructionSet instructionSet);
 
 // Converts the rows of a row buffer ("v216") into the output. Writes `width` pixels a row, no more.
 using RowConverter = void(const uint8_t* src, int32_t srcStride, const uint8_t* alpha,
@@ -39,10 +42,11 @@ struct RowConverterMember {
     RowConverter* convert;
 };
 
-extern const std::span<const RowConverterMember> kRgbRowConverters;
+std::span<const RowConverterMember>
+SelectRgbRowConverters(Processor::InstructionSet instructionSet);
 
 // Packs "w216" rows. Writes nothing where the output's rows are too short or go upwards.
 void PackW216RowsToV210(const uint8_t* src, int32_t srcStride, uint8_t* dst, int32_t dstStride,
-                        int32_t width, int32_t rows);
+                        int32_t width, int32_t rows, Processor::InstructionSet instructionSet);
 
 } // namespace ProResDecoder

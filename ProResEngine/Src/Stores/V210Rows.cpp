@@ -4,7 +4,6 @@
 #include "Common/VectorPixels.h"
 #include "Stores/StoreTables.h"
 #include "Syntax/PixelFormats.h"
-#include <Processor/InstructionSet.h>
 
 #include <cstddef>
 #include <cstring>
@@ -58,12 +57,10 @@ void PackV210GroupsSSE2(const uint8_t* src, uint8_t* dst, int32_t groups) {
 }
 
 void PackW216RowsToV210(const uint8_t* src, int32_t srcStride, uint8_t* dst, int32_t dstStride,
-                        int32_t width, int32_t rows) {
+                        int32_t width, int32_t rows, Processor::InstructionSet instructionSet) {
     using namespace ProResPixelFormat;
-    static V210GroupKernel* const packGroups =
-        Processor::AvailableInstructionSet() == Processor::InstructionSet::AVX2
-            ? PackV210GroupsAVX2
-            : PackV210GroupsSSE2;
+    V210GroupKernel* const packGroups =
+        instructionSet == Processor::InstructionSet::AVX2 ? PackV210GroupsAVX2 : PackV210GroupsSSE2;
     if (dstStride < MinRowBytes(kV210, uint32_t(width)))
         return;
     for (int32_t row = 0; row < rows; ++row)

@@ -3,6 +3,7 @@
 #include "CodecTest.h"
 
 #include <Calls/Calls.h>
+#include <quoncore/debug.h>
 #include <Samples/FFmpegCodec.h>
 #include <Samples/MovingPicture.h>
 
@@ -183,6 +184,23 @@ TEST_F(ProResDecoding, ALibraryWithoutAPictureLeavesThePixels) {
         EXPECT_EQ(pixels.Contents(), untouched);
         Calls::Reset();
     }
+}
+
+TEST_F(ProResDecoding, TheDebugSwitchHoldsBackAVX2) {
+    constexpr char kSwitch[] = "ProResDirectDecompressor.disableAVX2";
+    constexpr char kDecodersWithoutAVX2[] = "ProRes decoder, SSE2";
+    const auto decompress = [&] {
+        const Picture pixels(kPixelFormat_argb, kWidth, kHeight);
+        EXPECT_EQ(Decompress(*Begin(), mFrame, kWidth, kHeight, kPixelFormat_argb, pixels),
+                  CodecErrorType::None);
+        return pixels.Contents();
+    };
+    const Bytes expected = decompress();
+    EXPECT_EQ(Calls::AliveCount(kDecodersWithoutAVX2), 0);
+    quoncore::debug::DebugDatabase::Instance().SetEntry(kSwitch, "true");
+    EXPECT_EQ(decompress(), expected);
+    EXPECT_EQ(Calls::AliveCount(kDecodersWithoutAVX2), 1);
+    quoncore::debug::DebugDatabase::Instance().ClearEntry(kSwitch);
 }
 
 TEST_F(ProResDecoding, OpaqueWordsStayWithinTheRows) {

@@ -36,25 +36,36 @@ private:
     std::unique_ptr<Decoder> mFirst;
 };
 
-IdleDecoders gIdleDecoders;
+IdleDecoders gIdleSSE2, gIdleAVX2;
+
+IdleDecoders& IdleOnes(Processor::InstructionSet widest) {
+    return widest == Processor::InstructionSet::AVX2 ? gIdleAVX2 : gIdleSSE2;
+}
 
 const quoncore::config::InitializerRegistrar gRegistrar(
-    "ProResOpt", 4, [] {}, [] { gIdleDecoders.End(); });
+    "ProResOpt", 4, [] {},
+    [] {
+        gIdleSSE2.End();
+        gIdleAVX2.End();
+    });
 
 } // namespace
 
-Decoder::Decoder() : engine(ProResDecoder::Create(0, nullptr)) {
+Decoder::Decoder(Processor::InstructionSet widestInstructions)
+    : widest(widestInstructions), engine(ProResDecoder::Create(0, nullptr, widest)),
+      alive(widest == Processor::InstructionSet::AVX2 ? "ProRes decoder" : "ProRes decoder, SSE2") {
     if (!engine)
         throw std::bad_alloc();
 }
 
-BorrowedDecoder::BorrowedDecoder() : mDecoder(gIdleDecoders.Take()) {
+BorrowedDecoder::BorrowedDecoder(Processor::InstructionSet widest)
+    : mDecoder(IdleOnes(widest).Take()) {
     if (!mDecoder)
-        mDecoder = std::make_unique<Decoder>();
+        mDecoder = std::make_unique<Decoder>(widest);
 }
 
 BorrowedDecoder::~BorrowedDecoder() {
-    gIdleDecoders.Return(std::move(mDecoder));
+    IdleOnes(mDecoder->widest).Return(std::move(mDecoder));
 }
 
 } // namespace ProResOpt

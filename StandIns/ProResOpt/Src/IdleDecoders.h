@@ -1,7 +1,9 @@
-// The interface has no handle, but decoders have threads: they wait here for the next frame.
+// The interface has no handle, but decoders have threads: they wait here for the next frame that
+// may run the same instructions.
 #pragma once
 
 #include <Calls/Calls.h>
+#include <Processor/InstructionSet.h>
 #include <ProResEngine/ProResDecoder.h>
 
 #include <cstdint>
@@ -11,21 +13,22 @@
 namespace ProResOpt {
 
 struct Decoder {
-    Decoder();
+    explicit Decoder(Processor::InstructionSet widestInstructions);
 
     struct DestroyEngine {
         void operator()(ProResDecoderHandle* engine) const { ProResDecoder::Destroy(engine); }
     };
+    const Processor::InstructionSet widest;
     std::unique_ptr<ProResDecoderHandle, DestroyEngine> engine;
     std::vector<uint8_t> fullPicture; // to make a smaller one of
     std::unique_ptr<Decoder> next;    // of the idle ones
-    Calls::Alive alive{"ProRes decoder"};
+    Calls::Alive alive;
 };
 
 // A decoder for one frame: an idle one, else a new one. All idle ones end with the host's session.
 class BorrowedDecoder {
 public:
-    BorrowedDecoder(); // throws std::bad_alloc
+    explicit BorrowedDecoder(Processor::InstructionSet widest); // throws std::bad_alloc
     ~BorrowedDecoder();
     BorrowedDecoder(const BorrowedDecoder&) = delete;
     BorrowedDecoder& operator=(const BorrowedDecoder&) = delete;

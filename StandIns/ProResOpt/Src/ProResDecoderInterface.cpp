@@ -69,7 +69,7 @@ bool ProResDecoderInterface::DecompressFrameFromBits(const uint8_t* bytes, uint6
                                                      uint32_t downsamplingFactor,
                                                      ColorCoding coding, uint32_t bitDepth,
                                                      uint8_t* topRow, int32_t rowStep,
-                                                     OptimizationTarget) {
+                                                     OptimizationTarget optimization) {
     if (const auto failure = Calls::Enter("DecompressFrameFromBits", false))
         return *failure != 0;
     if (!bytes || byteCount <= kHeaderStart || !topRow || downsamplingFactor > 3)
@@ -90,7 +90,9 @@ bool ProResDecoderInterface::DecompressFrameFromBits(const uint8_t* bytes, uint6
     if (!layout || target.width < 1 || target.height < 1)
         return false;
     try {
-        const BorrowedDecoder decoder;
+        const BorrowedDecoder decoder(optimization == OptimizationTarget::SSE2
+                                          ? Processor::InstructionSet::SSE2
+                                          : Processor::InstructionSet::AVX2);
         if (!HoldsPicture(decoder->engine.get(), frame))
             return false;
         if (downsamplingFactor == 0 || layout->isReducedByEngine)

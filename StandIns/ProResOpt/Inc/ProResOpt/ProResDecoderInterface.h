@@ -7,7 +7,7 @@
 class __attribute__((visibility("default"))) ProResDecoderInterface {
 public:
     enum class ColorCoding : uint32_t { YCbCr = 0, RGB = 1 };
-    // Both give the same picture.
+    // The widest instructions that may run. Both give the same picture.
     enum class OptimizationTarget : uint32_t { SSE2 = 0, AVX2 = 1 };
 
     // Decodes a frame, which begins with its size, at its full size (0), a half, a quarter or an
