@@ -16,7 +16,7 @@ struct Decoder {
     explicit Decoder(Processor::InstructionSet widestInstructions);
 
     struct DestroyEngine {
-        void operator()(ProResDecoderHandle* engine) const { ProResDecoder::Destroy(engine); }
+        void operator()(ProResDecoderHandle* handle) const { ProResDecoder::Destroy(handle); }
     };
     const Processor::InstructionSet widest;
     std::unique_ptr<ProResDecoderHandle, DestroyEngine> engine;
