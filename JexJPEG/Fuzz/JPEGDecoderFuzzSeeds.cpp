@@ -3,26 +3,25 @@
 #include "Pictures.h"
 #include "StreamEditing.h"
 
-#include <fstream>
+#include <SeedFiles.h>
+
 #include <string>
 
 namespace {
 
 class SeedFolder {
 public:
-    explicit SeedFolder(std::string path) : mPath(std::move(path)) {}
+    explicit SeedFolder(const char* path) : mFiles(path) {}
 
     void Write(const Bytes& stream) {
         const uint8_t n = uint8_t(mCount++);
-        const uint8_t header[sizeof(FuzzChoices)] = {uint8_t(n % 2 ? 5 : n), n, 0, uint8_t(n * 37),
-                                                     0};
-        std::ofstream file(mPath + "/" + std::to_string(n), std::ios::binary);
-        file.write(reinterpret_cast<const char*>(header), sizeof(header));
-        file.write(reinterpret_cast<const char*>(stream.data()), std::streamsize(stream.size()));
+        std::string contents{char(n % 2 ? 5 : n), char(n), 0, char(n * 37), 0};
+        static_assert(sizeof(FuzzChoices) == 5);
+        mFiles.Add(contents.append(stream.begin(), stream.end()));
     }
 
 private:
-    std::string mPath;
+    SeedFiles mFiles;
     int mCount = 0;
 };
 
