@@ -125,14 +125,16 @@ CodecErrorType BegunDecompressor::DecodeRun(std::span<const Frame> frames,
         outputs.push_back(pictures[i].Handle());
     }
 
-    // Outlives this call for completions that come late.
+    // Outlives this call for completions that come late: a run can fail with samples on their way.
     struct Progress {
+        std::vector<Picture> pictures;
         std::mutex mutex;
         std::condition_variable changed;
         size_t open;
         CodecErrorType failure = CodecErrorType::None;
     };
     const auto progress = std::make_shared<Progress>();
+    progress->pictures.assign(pictures.begin(), pictures.end());
     progress->open = frames.size();
     const auto completion = [progress](CodecErrorType result, KPixHand) {
         const std::scoped_lock lock(progress->mutex);

@@ -4,10 +4,12 @@
 #include <Tarvel/KPix.h>
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 namespace Samples {
 
+// Copies share the memory, so that whoever still writes into a picture can hold it.
 class Picture {
 public:
     // What a new picture is filled with, so that it shows where nobody wrote.
@@ -38,7 +40,7 @@ private:
     quonmediatypes::PixelFormat mFormat;
     int mWidth;
     int mHeight;
-    Tarvel::KPixOwner mPixels;
+    std::shared_ptr<KPix*> mPixels;
 };
 
 // Of the colours, in dB; infinite for identical pictures. Both 'bgra'.
