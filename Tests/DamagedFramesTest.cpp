@@ -50,7 +50,7 @@ protected:
 
     bool Decodes(const Bytes& frame, int width, int height) {
         const PixelFormat& format = mDecompressor->Format();
-        const Picture pixels(format, mWidth + kGuard, mHeight);
+        const Picture pixels(format, mWidth + mGuard, mHeight);
         const Bytes exact = frame; // so that a sanitizer sees what is read behind it
         const bool succeeds =
             mDecompressor->Decode({&exact, 1}, {&pixels, 1}, width, height) == CodecErrorType::None;
@@ -67,6 +67,7 @@ protected:
         return succeeds;
     }
 
+    const int mGuard = GetParam().needsExactFrames ? 0 : kGuard;
     int mWidth = 0;
     int mHeight = 0;
     Bytes mFrame;

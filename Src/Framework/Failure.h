@@ -10,17 +10,12 @@
 namespace Wendrix::Framework {
 
 // A codec's answer to a failed call. One trace line of the category says which check failed, and
-// its values; they are written as text only when the trace is on.
+// its values.
 //   return Fail("HapCodec", CodecErrorType::InvalidArgument, "unsupported format ", format);
 template<typename... Parts>
 CodecErrorType Fail(std::string_view category, CodecErrorType answer, const Parts&... parts) {
-    // Asked anew each time: what WENDRIX_TRACE remembers is one category's answer.
     constexpr int kLevel = 5;
-    if (quoncore::debug::TraceEnabled(category, kLevel, true)) {
-        std::ostringstream text;
-        (text << ... << parts) << EndLineCRLF;
-        quoncore::debug::Trace(kLevel, category, text.str());
-    }
+    TraceIn(category, kLevel, parts...);
     return answer;
 }
 

@@ -4,7 +4,6 @@
 
 #include <quoncore/logging.h>
 
-#include <sstream>
 #include <string>
 
 namespace Wendrix::Framework {
@@ -36,14 +35,10 @@ void ReportFailure(const ReportChannel& channel, std::string_view text,
             message.AddStack();
         quoncore::logging::Log(message);
     }
-    if (quoncore::debug::TraceEnabled(channel.name, channel.level, true)) {
-        std::ostringstream trace;
-        trace << text;
-        for (const NamedValue& value : values)
-            trace << ", " << value.name << ": " << ToText(value);
-        trace << EndLineCRLF;
-        quoncore::debug::Trace(channel.level, channel.name, trace.str());
-    }
+    std::string list;
+    for (const NamedValue& value : values)
+        list.append(", ").append(value.name).append(": ").append(ToText(value));
+    TraceIn(channel.name, channel.level, text, list);
 }
 
 } // namespace Wendrix::Framework

@@ -1,55 +1,21 @@
 #include "Wendrix/MainConcept.h"
 
-#include <FFmpegBridge/Planes.h>
-#include <FFmpegBridge/VideoSamples.h>
 #include <Samples/Kind.h>
-
-#include <stdexcept>
+#include <Samples/VideoStream.h>
 
 namespace {
 
 using namespace Samples;
-using namespace FFmpegBridge;
+using FFmpegBridge::ChromaSampling;
+using FFmpegBridge::VideoCodec;
+using FFmpegBridge::VideoSettings;
 using Wendrix::CodecType;
 using Wendrix::CodecVendor;
 
-constexpr YCbCrCoding kBT709{ColorMatrix::BT709, false};
-
-// The film in the encoder's own layout. The memory is one block for each picture.
-std::vector<std::vector<uint8_t>> ToPlanes(const std::vector<Samples::Picture>& film,
-                                           const PictureFormat& format,
-                                           std::vector<PictureView>& views) {
-    std::vector<std::vector<uint8_t>> memory;
-    for (const Samples::Picture& picture : film) {
-        PictureView source;
-        source.format = kBGRA;
-        source.width = picture.Width();
-        source.height = picture.Height();
-        source.planes[0] = picture.Row(0);
-        source.rowSteps[0] = picture.RowStep();
-        memory.emplace_back(PictureBytes(format, source.width, source.height));
-        const PictureTarget target =
-            LayOutPicture(format, source.width, source.height, memory.back().data());
-        if (!ConvertPlanes(source, {}, target, kBT709))
-            throw std::runtime_error("no conversion to Y'CbCr");
-        views.push_back(target);
-    }
-    return memory;
-}
-
-Stream Encode(const std::vector<Samples::Picture>& film, VideoSettings settings) {
-    settings.width = film.front().Width();
-    settings.height = film.front().Height();
-    settings.colors = {1, 1, 1, false};
-    settings.quality = 16;
-    std::vector<PictureView> views;
-    const auto memory = ToPlanes(film, PlanarYCbCr(settings.chroma, settings.bits), views);
-    VideoSamples samples = MakeVideoSamples(settings, views);
-    if (!samples.fault.empty())
-        throw std::runtime_error(samples.fault);
-    Stream stream{settings.width, settings.height};
-    for (VideoSample& sample : samples.samples)
-        stream.frames.push_back(std::move(sample.data));
+// Pictures come back in the order in which they are shown.
+Stream Encode(const std::vector<Picture>& film, const VideoSettings& settings) {
+    Stream stream = EncodeVideo(film, settings);
+    stream.displayNumbers.clear();
     stream.parameters = Wendrix::MakeMainConceptIntraCodecParams(0);
     return stream;
 }
@@ -75,7 +41,7 @@ Kind IntraKind(const char* name, CodecType type, VideoCodec codec) {
             .vendor = CodecVendor::MainConcept};
 }
 
-Stream EncodeMPEG2(const std::vector<Samples::Picture>& film) {
+Stream EncodeMPEG2(const std::vector<Picture>& film) {
     Stream stream{
         film.front().Width(), film.front().Height(),
         EncodeFilm(film, "mpeg2video", "yuv422p",

@@ -4,8 +4,11 @@
 
 #include <FFmpegBridge/VideoEncoder.h>
 #include <quonmediatypes/MediaTypes.h>
+#include <quonmediatypes/PixelFormat.h>
+#include <Tarvel/KPix.h>
 
 #include <filesystem>
+#include <utility>
 
 using namespace Wendrix;
 
@@ -58,6 +61,26 @@ FFmpegBridge::PictureView ViewPixels(const void* pixels, ptrdiff_t rowBytes, int
     return picture;
 }
 
+bool HasTwoPlanes(KPixHand frame, bool is10Bit) {
+    using enum quonmediatypes::SampleLayout;
+    return GetSampleLayout(Tarvel::GetUnderlyingVideoFramePixelFormat(frame)) ==
+           (is10Bit ? P010 : NV12);
+}
+
+// Empty when it fails.
+Tarvel::KPixOwner CopyToTwoPlanes(KPixHand frame, bool is10Bit) {
+    using namespace quonmediatypes;
+    const PixelFormat from = Tarvel::GetUnderlyingVideoFramePixelFormat(frame);
+    const bool isBT601 = from.IsYCbCr() && from.Matrix() == YCbCrMatrix::BT601;
+    const PixelFormat eightBits = isBT601 ? kPixelFormat_nv13 : kPixelFormat_nv12;
+    Rect bounds;
+    kpixGetBounds(frame, &bounds);
+    Tarvel::KPixOwner copy = Tarvel::CreateKPix(is10Bit ? kPixelFormat_p010 : eightBits,
+                                                bounds.Width(), bounds.Height());
+    const bool isCopied = copy && kpixCopy(frame, copy.get(), &bounds, &bounds, 0) >= 0;
+    return isCopied ? std::move(copy) : nullptr;
+}
+
 } // namespace
 
 FileEncoder::FileEncoder(CodecVendor vendor, HwAccCodecType codec)
@@ -105,8 +128,15 @@ int32_t FileEncoder::PushSingleFrame(const void* pixels, int32_t rowBytes, int32
     if (!mIsEncoding || ++mFramesPushed == faults.failsPush)
         return kFailed;
 
+    Tarvel::KPixOwner copy;
     if (mVendor == CodecVendor::Intel) {
-        const KPixHand frame = static_cast<const EncodeFrameRef*>(pixels)->frame;
+        KPixHand frame = static_cast<const EncodeFrameRef*>(pixels)->frame;
+        if (!HasTwoPlanes(frame, Is10Bit())) { // Intel's encoders take every layout of the host
+            copy = CopyToTwoPlanes(frame, Is10Bit());
+            if (!copy)
+                return kFailed;
+            frame = copy.get();
+        }
         pixels = kpixGetPixels(frame);
         rowBytes = kpixGetRowbytes(frame);
     }

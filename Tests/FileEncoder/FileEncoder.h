@@ -30,6 +30,8 @@ public:
 
     int EncodesStarted() const { return mEncodesStarted; }
     int FramesPushed() const { return mFramesPushed; } // in the last encode
+    // What PutSettings accepted last; null before.
+    const Wendrix::EncodeSettings* Settings() const { return mSettings.get(); }
 
     Wendrix::HwAccCodecType GetCodecType() override { return mCodec; }
     Wendrix::CodecVendor GetVendor() override { return mVendor; }

@@ -1,7 +1,10 @@
 #include "Plexar/Color.h"
 
-#include "ColorMatrix.h"
+#include "CurveTable.h"
+#include "PixelMatrix.h"
 #include "Transfer.h"
+
+#include <cmath>
 
 namespace Plexar {
 
@@ -65,32 +68,111 @@ CSMatrix Narrow(const ColorMatrix& matrix) {
     return result;
 }
 
+// From the light of one set of primaries to another's.
+CSMatrix Between(const ColorPrimaries& from, const ColorPrimaries& to) {
+    return Narrow(Invert(ToXYZ(to)) * ToXYZ(from));
+}
+
+// The second matrix acts on what the first one gives. Pixels have the order B G R.
+PixelMatrix MakePixelMatrix(const CSMatrix& first, const CSMatrix& second) {
+    const ColorMatrix both = Widen(second) * Widen(first);
+    ColorMatrix reversed;
+    for (int row = 0; row < 3; ++row)
+        for (int column = 0; column < 3; ++column)
+            reversed.rows[row][column] = both.rows[2 - row][2 - column];
+    return PixelMatrix(reversed);
+}
+
+// The fourth sample stays as it is.
+template<typename Change>
+void ChangeColors(const float* from, float* to, int32_t count, const Change& change) {
+    const __m128 color = _mm_castsi128_ps(_mm_set_epi32(0, -1, -1, -1));
+    for (int32_t i = 0; i < count; ++i) {
+        const __m128 pixel = _mm_loadu_ps(from + 4 * ptrdiff_t(i));
+        _mm_storeu_ps(to + 4 * ptrdiff_t(i), Select(color, change(pixel), pixel));
+    }
+}
+
+// For curves that are the same below 0, with another sign.
+__m128 ApplyMirrored(const CurveTable& curve, __m128 values) {
+    const __m128 sign = _mm_and_ps(values, _mm_set1_ps(-0.0f));
+    return _mm_xor_ps(curve.Apply(_mm_xor_ps(values, sign)), sign);
+}
+
+// With the usual 1.099 and 0.018 the curve has a step where it leaves the straight line.
+constexpr double kCurveScale = 1.09929682680944;
+constexpr double kLineEnd = 0.018053968510807; // of the light
+
+const CurveTable& Rec709Decoding() {
+    static const CurveTable table(-4, 4, [](double value) {
+        return value < 4.5 * kLineEnd ? value / 4.5
+                                      : std::pow((value + kCurveScale - 1) / kCurveScale, 1 / 0.45);
+    });
+    return table;
+}
+
+const CurveTable& Rec709Encoding() {
+    static const CurveTable table(-6, 7, [](double light) {
+        return light < kLineEnd ? light * 4.5
+                                : kCurveScale * std::pow(light, 0.45) - (kCurveScale - 1);
+    });
+    return table;
+}
+
+constexpr float kBrightestPQ = 10000;
+
+const CurveTable& PQEncoding() {
+    static const CurveTable table(-20, 14, [](double light) {
+        const double power = std::pow(light / kBrightestPQ, 0.1593017578125);
+        return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
+    });
+    return table;
+}
+
 } // namespace
 
 PQColorSpace::PQColorSpace(bool rec2020, bool unused)
     : PQColorSpace(rec2020 ? kRec2020 : kRec709, unused) {}
 
 PQColorSpace::PQColorSpace(const ColorPrimaries& primaries, bool)
-    : mToRec709(Narrow(Invert(ToXYZ(kRec709)) * ToXYZ(primaries))) {}
+    : mToRec709(Between(primaries, kRec709)), mFromRec709(Between(kRec709, primaries)) {}
 
 void PQColorSpace::ConvertPixelsToRec709(const float* from, float* to, int32_t count, bool,
                                          const CSMatrix& matrix) const {
-    const CSMatrix whole = Narrow(Widen(mToRec709) * Widen(matrix));
-    const auto& m = whole.rows;
-    // Columns for B, G and R, each in the order B G R.
-    const __m128 blue = _mm_setr_ps(m[2][2], m[1][2], m[0][2], 0);
-    const __m128 green = _mm_setr_ps(m[2][1], m[1][1], m[0][1], 0);
-    const __m128 red = _mm_setr_ps(m[2][0], m[1][0], m[0][0], 0);
-    const __m128 color = _mm_castsi128_ps(_mm_set_epi32(0, -1, -1, -1));
-    for (int32_t i = 0; i < count; ++i) {
-        const __m128 pixel = _mm_loadu_ps(from + 4 * ptrdiff_t(i));
-        const __m128 light = DecodePQ(pixel);
-        const __m128 b = _mm_mul_ps(_mm_shuffle_ps(light, light, _MM_SHUFFLE(0, 0, 0, 0)), blue);
-        const __m128 g = _mm_mul_ps(_mm_shuffle_ps(light, light, _MM_SHUFFLE(1, 1, 1, 1)), green);
-        const __m128 r = _mm_mul_ps(_mm_shuffle_ps(light, light, _MM_SHUFFLE(2, 2, 2, 2)), red);
-        const __m128 result = EncodeRec709(_mm_add_ps(_mm_add_ps(b, g), r));
-        _mm_storeu_ps(to + 4 * ptrdiff_t(i), Select(color, result, pixel));
-    }
+    const PixelMatrix whole = MakePixelMatrix(matrix, mToRec709);
+    ChangeColors(from, to, count,
+                 [&](__m128 pixel) { return EncodeRec709(whole.Apply(DecodePQ(pixel))); });
+}
+
+void PQColorSpace::ConvertPixelsFromRec709(const float* from, float* to, int32_t count, bool,
+                                           const CSMatrix& matrix) const {
+    const PixelMatrix whole = MakePixelMatrix(mFromRec709, matrix);
+    const CurveTable& decode = Rec709Decoding();
+    const CurveTable& encode = PQEncoding();
+    ChangeColors(from, to, count, [&](__m128 pixel) {
+        const __m128 light = whole.Apply(ApplyMirrored(decode, pixel));
+        return encode.Apply(_mm_min_ps(light, _mm_set1_ps(kBrightestPQ)));
+    });
+}
+
+Rec2020ColorSpace::Rec2020ColorSpace() : mFromRec709(Between(kRec709, kRec2020)) {}
+
+void Rec2020ColorSpace::ConvertPixelsFromRec709(const float* from, float* to, int32_t count,
+                                                bool isInCandelas, const CSMatrix& matrix) const {
+    const CSMatrix toWhite = CSMatrix::Scale(isInCandelas ? 0.01f : 1);
+    const PixelMatrix whole = MakePixelMatrix(mFromRec709, Narrow(Widen(toWhite) * Widen(matrix)));
+    const CurveTable& decode = Rec709Decoding();
+    const CurveTable& encode = Rec709Encoding();
+    ChangeColors(from, to, count, [&](__m128 pixel) {
+        return ApplyMirrored(encode, whole.Apply(ApplyMirrored(decode, pixel)));
+    });
+}
+
+void Rec2020ColorSpace::ConvertPixelsFromRGBtoYUV(const float* from, float* to,
+                                                  int32_t count) const {
+    const PixelMatrix matrix(
+        GetColorMatrix(quonmediatypes::kPixelFormat_BGra, quonmediatypes::kPixelFormat_P010));
+    ChangeColors(from, to, count, [&](__m128 pixel) { return matrix.Apply(pixel); });
 }
 
 } // namespace Plexar

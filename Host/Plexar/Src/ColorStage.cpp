@@ -1,5 +1,6 @@
 #include "ColorStage.h"
 
+#include "PixelMatrix.h"
 #include "Transfer.h"
 
 namespace Plexar {
@@ -43,17 +44,10 @@ ColorStage::ColorStage(const PixelFormat& from, const PixelFormat& to) {
 void ColorStage::ApplyMatrix(const ColorMatrix& matrix, float* row, int width) const {
     if (matrix.IsIdentity())
         return;
-    const auto column = [&](int i) {
-        return _mm_setr_ps(float(matrix.rows[0][i]), float(matrix.rows[1][i]),
-                           float(matrix.rows[2][i]), 0);
-    };
-    const __m128 first = column(0), second = column(1), third = column(2);
+    const PixelMatrix pixels(matrix);
     const __m128 alpha = _mm_castsi128_ps(_mm_set_epi32(-1, 0, 0, 0));
     ForEachPixel(row, width, [&](__m128 pixel) {
-        const __m128 a = _mm_mul_ps(_mm_shuffle_ps(pixel, pixel, _MM_SHUFFLE(0, 0, 0, 0)), first);
-        const __m128 b = _mm_mul_ps(_mm_shuffle_ps(pixel, pixel, _MM_SHUFFLE(1, 1, 1, 1)), second);
-        const __m128 c = _mm_mul_ps(_mm_shuffle_ps(pixel, pixel, _MM_SHUFFLE(2, 2, 2, 2)), third);
-        return _mm_add_ps(_mm_add_ps(a, b), _mm_add_ps(c, _mm_and_ps(pixel, alpha)));
+        return _mm_add_ps(pixels.Apply(pixel), _mm_and_ps(pixel, alpha));
     });
 }
 

@@ -7,9 +7,45 @@ using namespace quonmediatypes;
 
 namespace {
 
-const EngineFormat& GetUYVY16() {
-    static const EngineFormat format{EngineRows::kUYVY16, GetLevels(kPixelFormat_sv22)};
-    return format;
+// Four words a step become floats, each by its own channel's levels.
+class WordsToFloats {
+public:
+    // `channels` says where each word's channel stands in the levels of `format`.
+    WordsToFloats(const PixelFormat& format, const std::array<size_t, 4>& channels) {
+        const Levels levels = GetLevels(format);
+        alignas(16) float scale[4], bias[4];
+        for (size_t i = 0; i < 4; ++i) {
+            scale[i] = 1 / levels.scale[channels[i]];
+            bias[i] = -levels.bias[channels[i]] / levels.scale[channels[i]];
+        }
+        mScale = _mm_load_ps(scale);
+        mBias = _mm_load_ps(bias);
+    }
+    __m128 operator()(__m128i words) const { // the four in the lower half
+        const __m128i wide = _mm_unpacklo_epi16(words, _mm_setzero_si128());
+        return _mm_add_ps(_mm_mul_ps(_mm_cvtepi32_ps(wide), mScale), mBias);
+    }
+
+private:
+    __m128 mScale, mBias;
+};
+
+// Turns `stepsPerRow` times 8 bytes into 16.
+template<typename Step>
+void ConvertSteps(const void* from, int32_t fromRowBytes, void* to, int32_t toRowBytes,
+                  ptrdiff_t stepsPerRow, int32_t height, const Step& convert) {
+    for (ptrdiff_t y = 0; y < height; ++y) {
+        const uint8_t* const source = static_cast<const uint8_t*>(from) + y * fromRowBytes;
+        uint8_t* const target = static_cast<uint8_t*>(to) + y * toRowBytes;
+        for (ptrdiff_t x = 0; x < stepsPerRow; ++x)
+            _mm_storeu_ps(reinterpret_cast<float*>(target + x * 16),
+                          convert(LoadBytes8(source + x * 8)));
+    }
+}
+
+bool AreRows(const void* from, int32_t fromRowBytes, const void* to, int32_t toRowBytes,
+             int32_t width, int32_t height) {
+    return from && fromRowBytes != 0 && to && toRowBytes != 0 && width > 0 && height > 0;
 }
 
 // Applies `change` to 16 bytes of each row at a time. Both pictures may be the same.
@@ -92,7 +128,7 @@ int32_t Plexar_Convert_15u_To_16u_InPlace(void* pixels, int32_t rowBytes, int32_
 int32_t Plexar_ConvertUYVY_422_10uToV210_422_10u(const void* from, int32_t fromRowBytes, void* to,
                                                  int32_t toRowBytes, int32_t width,
                                                  int32_t height) {
-    if (!from || fromRowBytes == 0 || !to || toRowBytes == 0 || width < 1 || height < 1)
+    if (!AreRows(from, fromRowBytes, to, toRowBytes, width, height))
         return kPlexar_Failed;
     const int groups = width / kGroupPixels, rest = width % kGroupPixels;
     const auto* const source = static_cast<const uint8_t*>(from);
@@ -112,13 +148,31 @@ int32_t Plexar_ConvertUYVY_422_10uToV210_422_10u(const void* from, int32_t fromR
 int32_t Plexar_Convert_UYVY_422_16u_To_UYVY_422_32f(const void* from, int32_t fromRowBytes,
                                                     void* to, int32_t toRowBytes, int32_t width,
                                                     int32_t height) {
-    return ConvertRows(from, fromRowBytes, GetUYVY16(), to, toRowBytes,
-                       HostFormat(kPixelFormat_UYv7), width, height, false);
+    if (!AreRows(from, fromRowBytes, to, toRowBytes, width, height))
+        return kPlexar_Failed;
+    const WordsToFloats toFloats(kPixelFormat_sv22, {1, 2, 0, 2});
+    ConvertSteps(from, fromRowBytes, to, toRowBytes, width / 2, height, toFloats);
+    if (width % 2 != 0) { // the last pixel stands in for the one that its pair lacks
+        const ptrdiff_t last = width / 2;
+        ConvertSteps(static_cast<const uint8_t*>(from) + last * 8, fromRowBytes,
+                     static_cast<uint8_t*>(to) + last * 16, toRowBytes, 1, height,
+                     [&](__m128i pair) {
+                         return toFloats(_mm_shufflelo_epi16(pair, _MM_SHUFFLE(1, 2, 1, 0)));
+                     });
+    }
+    return kPlexar_Success;
 }
 
 int32_t Plexar_Convert_AYUV_4444_16u_To_VUYA_4444_32f(const void* from, int32_t fromRowBytes,
                                                       void* to, int32_t toRowBytes, int32_t width,
                                                       int32_t height, bool alpha) {
-    return ConvertRows(from, fromRowBytes, HostFormat(kPixelFormat_y417), to, toRowBytes,
-                       HostFormat(kPixelFormat_vUYa), width, height, alpha);
+    if (!AreRows(from, fromRowBytes, to, toRowBytes, width, height))
+        return kPlexar_Failed;
+    const WordsToFloats toFloats(kPixelFormat_y417, {0, 1, 2, 3});
+    const __m128i opaque = _mm_setr_epi16(0, 0, 0, alpha ? 0 : -1, 0, 0, 0, 0);
+    ConvertSteps(from, fromRowBytes, to, toRowBytes, width, height, [&](__m128i pixel) {
+        const __m128i reversed = _mm_shufflelo_epi16(pixel, _MM_SHUFFLE(0, 1, 2, 3));
+        return toFloats(_mm_or_si128(reversed, opaque));
+    });
+    return kPlexar_Success;
 }

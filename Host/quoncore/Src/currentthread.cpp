@@ -11,4 +11,8 @@ uint64_t GetCurrentThreadID() {
     return id;
 }
 
+bool CurrentThreadIsMainThread() {
+    return gettid() == getpid(); // a child of fork has a cached id that isn't its own
+}
+
 } // namespace quoncore::threads

@@ -111,4 +111,12 @@ fs::path UniqueFileName(const fs::path& path, bool create) {
     return candidate;
 }
 
+fs::path GetPathDirectory(const fs::path& path) {
+    return path.parent_path();
+}
+
+bool RemoveFile(const fs::path& path) {
+    return unlink(path.c_str()) == 0;
+}
+
 } // namespace quoncore::utility::FileUtils

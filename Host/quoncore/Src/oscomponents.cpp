@@ -14,6 +14,16 @@ struct Current {
         static auto& current = *new Current;
         return current;
     }
+
+    // Others may hold the former registry, which stays as it is.
+    template<typename Function>
+    void Change(const Function& change) {
+        const std::scoped_lock lock(mutex);
+        const auto changed = registry ? std::make_shared<OSComponentRegistry>(*registry)
+                                      : std::make_shared<OSComponentRegistry>();
+        change(*changed);
+        registry = changed;
+    }
 };
 
 } // namespace
@@ -41,6 +51,19 @@ OSComponentRegistry::GetComponents(OSComponentType type) const {
 
 void OSComponentRegistry::Add(OSComponentType type, std::shared_ptr<const OSComponent> component) {
     mComponents.emplace(type, std::move(component));
+}
+
+void OSComponentRegistry::Remove(const std::shared_ptr<const OSComponent>& component) {
+    std::erase_if(mComponents, [&](const auto& entry) { return entry.second == component; });
+}
+
+InstalledOSComponent::InstalledOSComponent(OSComponentType type, OSComponent component)
+    : mComponent(std::make_shared<const OSComponent>(std::move(component))) {
+    Current::Instance().Change([&](auto& registry) { registry.Add(type, mComponent); });
+}
+
+InstalledOSComponent::~InstalledOSComponent() {
+    Current::Instance().Change([&](auto& registry) { registry.Remove(mComponent); });
 }
 
 } // namespace quoncore::utility

@@ -19,5 +19,9 @@ uint32_t CPUCount() {
     return std::max(1u, std::thread::hardware_concurrency());
 }
 
+bool ProcessorSupportsSSE4_1() {
+    return __builtin_cpu_supports("sse4.1");
+}
+
 } // namespace utility
 } // namespace quoncore

@@ -106,4 +106,15 @@ TEST_F(FileSupport, UniqueNamesKeepTheExtension) {
     EXPECT_TRUE(fs::is_empty(second));
 }
 
+TEST_F(FileSupport, RemovesFilesButNoFolders) {
+    using namespace quoncore::utility::FileUtils;
+    Write(folder / "film.mp4", "");
+    EXPECT_TRUE(RemoveFile(folder / "film.mp4"));
+    EXPECT_FALSE(RemoveFile(folder / "film.mp4"));
+    EXPECT_EQ(GetPathDirectory(folder / "film.mp4"), folder);
+    EXPECT_EQ(GetPathDirectory("film.mp4"), "");
+    EXPECT_FALSE(RemoveFile(folder));
+    EXPECT_TRUE(fs::exists(folder));
+}
+
 } // namespace

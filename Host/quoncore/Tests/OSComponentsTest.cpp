@@ -24,4 +24,21 @@ TEST(OSComponents, ComeFromTheHost) {
     EXPECT_GE(CPUCount(), 1u);
 }
 
+TEST(OSComponents, AreInstalledBesideOthers) {
+    const auto names = [] {
+        std::vector<std::string> found;
+        for (const auto& component :
+             OSComponentRegistry::Get(false)->GetComponents(OSComponentType::DisplayDriver))
+            found.push_back(component->name);
+        return found;
+    };
+    const InstalledOSComponent first(OSComponentType::DisplayDriver, {"First", {1}});
+    {
+        const InstalledOSComponent second(OSComponentType::DisplayDriver, {"Second", {2}});
+        EXPECT_EQ(names(), (std::vector<std::string>{"First", "Second"}));
+    }
+    EXPECT_EQ(names(), std::vector<std::string>{"First"});
+    OSComponentRegistry::Set(nullptr);
+}
+
 } // namespace

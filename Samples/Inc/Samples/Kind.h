@@ -53,6 +53,7 @@ struct Kind {
     // Of the film, where the format has no smaller pictures.
     int leastWidth = 1;
     int leastHeight = 1;
+    bool needsExactFrames = false; // refuses frames that are larger than the picture
 
     FFmpegBridge::CodecSettings ReaderOf(const Stream& stream) const {
         FFmpegBridge::CodecSettings settings = reader;

@@ -38,9 +38,16 @@ private:
     int mKeyNumber = 0;
 };
 
+// The memory that the decoder has asked for, and its own record of it, which lives as long as the
+// decoder does: there it notes later what it had to guess.
+struct KeptBuffer {
+    FrameOwner frame;
+    const AVFrame* record = nullptr;
+};
+
 // A picture whose memory is there.
 struct PendingFrame {
-    FrameOwner frame;
+    KeptBuffer buffer;
     SampleHeader header;
     bool lacksReferences = false;
 };
@@ -51,13 +58,13 @@ struct DecodingOrder::Context {
     explicit Context(const CodecSettings& settings) : reader(settings) {}
 
     static int KeepBuffer(AVCodecContext* codec, AVFrame* frame, int flags);
-    FrameOwner TakeOwnBuffer();
+    KeptBuffer TakeOwnBuffer();
     void DropOutput();
     DecodedSample Finish(PendingFrame pending) const;
 
     SampleReader reader;
     Recovery recovery;
-    std::vector<FrameOwner> buffers; // that the last packet asked for
+    std::vector<KeptBuffer> buffers; // that the last packet asked for
     PendingFrame firstField;         // until the second one has come
     CodecContextOwner codec;         // goes first: it calls KeepBuffer
 };
@@ -76,7 +83,7 @@ int DecodingOrder::Context::KeepBuffer(AVCodecContext* codec, AVFrame* frame, in
     kept->width = codec->width;
     kept->height = codec->height;
     try {
-        static_cast<Context*>(codec->opaque)->buffers.push_back(std::move(kept));
+        static_cast<Context*>(codec->opaque)->buffers.push_back({std::move(kept), frame});
     } catch (const std::bad_alloc&) { // not through libavcodec
         return AVERROR(ENOMEM);
     }
@@ -93,19 +100,21 @@ void DecodingOrder::Context::DropOutput() {
 
 // In place of lost references the decoder asks for more: H.264 before its own picture, the others
 // after it.
-FrameOwner DecodingOrder::Context::TakeOwnBuffer() {
+KeptBuffer DecodingOrder::Context::TakeOwnBuffer() {
     if (buffers.empty())
-        return nullptr;
+        return {};
     const bool isLast = codec->codec_id == AV_CODEC_ID_H264;
-    FrameOwner own = std::move(isLast ? buffers.back() : buffers.front());
+    KeptBuffer own = std::move(isLast ? buffers.back() : buffers.front());
     buffers.clear();
     return own;
 }
 
 DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
     const SampleHeader& header = pending.header;
-    const size_t mostLeft = pending.frame->crop_right, mostTop = pending.frame->crop_bottom;
-    DecodedSample sample{SampleResult::Picture, TakeFrame(std::move(pending.frame))};
+    FrameOwner frame = std::move(pending.buffer.frame);
+    frame->decode_error_flags = pending.buffer.record->decode_error_flags;
+    const size_t mostLeft = frame->crop_right, mostTop = frame->crop_bottom;
+    DecodedSample sample{SampleResult::Picture, TakeFrame(std::move(frame))};
     Picture& picture = sample.picture;
     if (!picture.memory)
         return {SampleResult::Damaged, {}};
@@ -147,15 +156,15 @@ DecodedSample DecodingOrder::Decode(std::span<const uint8_t> bytes, int64_t time
 
     const bool taken = avcodec_send_packet(context.codec.get(), packet.get()) >= 0;
     context.DropOutput();
-    FrameOwner frame = context.TakeOwnBuffer();
+    KeptBuffer buffer = context.TakeOwnBuffer();
     if (content != SampleContent::Picture)
         return {content == SampleContent::NoPicture ? SampleResult::NoPicture
                                                     : SampleResult::Damaged,
                 {}};
 
     const bool lacksReferences = context.recovery.Lacks(header);
-    PendingFrame picture{std::move(frame), header, lacksReferences};
-    if (header.isSingleField && picture.frame) {
+    PendingFrame picture{std::move(buffer), header, lacksReferences};
+    if (header.isSingleField && picture.buffer.frame) {
         context.firstField = taken ? std::move(picture) : PendingFrame();
         return {taken ? SampleResult::NoPicture : SampleResult::Damaged, {}};
     }
@@ -165,7 +174,7 @@ DecodedSample DecodingOrder::Decode(std::span<const uint8_t> bytes, int64_t time
     if (!taken && !picture.lacksReferences)
         return {SampleResult::Damaged, {}};
     // HEVC's decoder leaves out by itself what refers to pictures before a cut in the stream.
-    if (picture.lacksReferences || !picture.frame)
+    if (picture.lacksReferences || !picture.buffer.frame)
         return {SampleResult::HeldBack, {}};
     return context.Finish(std::move(picture));
 }

@@ -75,6 +75,8 @@ void CopyWords(const PictureView& source, const PictureTarget& target) {
     const int more = target.format.bits - source.format.bits;
     if (down == 0 && up + more == 0)
         Copy<From, To, KeepSample>(source, target, {}).Run();
+    else if (down == 0 && more >= 0)
+        Copy<From, To, LiftSample>(source, target, {uint16_t(1 << (up + more))}).Run();
     else if (more >= 0)
         Copy<From, To, RaiseSample>(source, target, {down, up + more}).Run();
     else

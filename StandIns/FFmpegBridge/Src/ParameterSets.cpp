@@ -76,6 +76,35 @@ void SkipH264PictureOrder(BitReader& bits) {
         bits.Signed();
 }
 
+Ratio ReadAspect(BitReader& bits) {
+    constexpr Ratio kAspects[] = {{0, 0},   {1, 1},    {12, 11}, {10, 11}, {16, 11}, {40, 33},
+                                  {24, 11}, {20, 11},  {32, 11}, {80, 33}, {18, 11}, {15, 11},
+                                  {64, 33}, {160, 99}, {4, 3},   {3, 2},   {2, 1}};
+    constexpr uint32_t kWritten = 255;
+    const uint32_t number = bits.Bits(8);
+    if (number == kWritten) {
+        const int numerator = int(bits.Bits(16));
+        return {numerator, int(bits.Bits(16))};
+    }
+    return number < std::size(kAspects) ? kAspects[number] : kAspects[0];
+}
+
+void ReadDisplay(BitReader& bits, SequenceSet& set) {
+    if (bits.Bit())
+        set.pixelAspect = ReadAspect(bits);
+    if (bits.Bit())
+        bits.Bit(); // overscan
+    if (!bits.Bit())
+        return;
+    bits.Skip(3); // where the signal comes from
+    set.colors.isFullRange = bits.Bit();
+    if (bits.Bit()) {
+        set.colors.primaries = int(bits.Bits(8));
+        set.colors.transfer = int(bits.Bits(8));
+        set.colors.matrix = int(bits.Bits(8));
+    }
+}
+
 NumberedSequence ReadH264Sequence(BitReader bits) {
     NumberedSequence sequence;
     const uint32_t profile = bits.Bits(8);
@@ -89,14 +118,16 @@ NumberedSequence ReadH264Sequence(BitReader bits) {
     bits.Unsigned(); // width
     bits.Unsigned(); // height
     CropStep step = StepOf(chromaFormat);
-    const bool mayHaveFields = !bits.Bit();
-    if (mayHaveFields) {
+    sequence.set.mayHaveFields = !bits.Bit();
+    if (sequence.set.mayHaveFields) {
         step.rows *= 2;
         bits.Bit(); // adaptive macroblocks
     }
     bits.Bit(); // direct inference
     if (bits.Bit())
         ReadCrop(bits, step, sequence.set);
+    if (bits.Bit())
+        ReadDisplay(bits, sequence.set);
     return sequence;
 }
 

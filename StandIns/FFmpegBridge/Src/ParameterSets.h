@@ -2,6 +2,7 @@
 // many pictures it may refer to.
 #pragma once
 
+#include "FFmpegBridge/VideoSettings.h"
 #include "Units.h"
 
 #include <map>
@@ -12,6 +13,10 @@ struct SequenceSet {
     int cropLeft = 0; // in luma samples
     int cropTop = 0;
     int referenceFrames = 0;
+    bool mayHaveFields = false;
+    // Of H.264 only.
+    Ratio pixelAspect; // 0/0 where the stream doesn't say
+    ColorCodes colors;
 };
 
 class ParameterSets {

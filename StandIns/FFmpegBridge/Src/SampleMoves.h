@@ -21,6 +21,14 @@ struct RaiseSample {
     uint16_t operator()(uint16_t word) const { return uint16_t(uint16_t(word >> down) << up); }
 };
 
+// The same from the low end of a word. Vectors of 16 bits have no shift by a variable in plain
+// code, but a product.
+struct LiftSample {
+    uint16_t factor = 1;
+
+    uint16_t operator()(uint16_t word) const { return uint16_t(uint32_t(word) * factor); }
+};
+
 // Fewer bits, rounded.
 struct LowerSample {
     int down = 0;

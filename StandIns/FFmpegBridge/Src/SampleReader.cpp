@@ -143,6 +143,7 @@ void SampleReader::TakeFormat(const HeaderParser& parser, const SequenceSet* seq
         format.cropLeft = sequence->cropLeft;
         format.cropTop = sequence->cropTop;
         format.referenceFrames = sequence->referenceFrames;
+        format.mayHaveFields = sequence->mayHaveFields;
     }
     mFormat = format;
 }

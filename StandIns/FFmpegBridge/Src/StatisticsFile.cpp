@@ -1,5 +1,7 @@
 #include "StatisticsFile.h"
 
+#include "FFmpegBridge/VideoEncoder.h"
+
 #include <filesystem>
 #include <fstream>
 
@@ -11,8 +13,11 @@ namespace {
 
 constexpr std::string_view kFirstLine = "#options:";
 
+constexpr const char *kH264Blocks = ".mbtree", *kHEVCBlocks = ".cutree";
+
 fs::path BlockFile(const VideoSettings& settings) {
-    return settings.statisticsFile + (settings.codec == VideoCodec::H264 ? ".mbtree" : ".cutree");
+    return settings.statisticsFile +
+           (settings.codec == VideoCodec::H264 ? kH264Blocks : kHEVCBlocks);
 }
 
 // One byte for the picture's type, then two for each block of 16 × 16 samples; libx265 may use
@@ -37,7 +42,7 @@ std::string PrepareStatistics(const VideoSettings& settings) {
     // The encoders put a new file in the old one's place, whatever that was.
     if (fs::exists(status) && !fs::is_regular_file(status))
         return "the statistics file is no plain file";
-    RemoveStatistics(settings);
+    RemoveStatistics(settings.statisticsFile);
     if (!std::ofstream(file))
         return "the statistics file can't be written";
     return {};
@@ -66,8 +71,9 @@ bool AreStatisticsWhole(const VideoSettings& settings, int64_t pictures) {
                : size % references == 0 && size / references >= SmallestRecord(settings);
 }
 
-void RemoveStatistics(const VideoSettings& settings) {
-    for (fs::path file : {fs::path(settings.statisticsFile), BlockFile(settings)}) {
+void RemoveStatistics(const std::string& statisticsFile) {
+    for (const char* const ending : {"", kH264Blocks, kHEVCBlocks}) {
+        fs::path file = statisticsFile + ending;
         std::error_code error;
         fs::remove(file, error);
         fs::remove(file += ".temp", error); // until the encoder has closed it

@@ -13,6 +13,4 @@ std::string PrepareStatistics(const VideoSettings& settings);
 // The encoders close their files without a look at the answer, where a full disk shows.
 bool AreStatisticsWhole(const VideoSettings& settings, int64_t pictures);
 
-void RemoveStatistics(const VideoSettings& settings);
-
 } // namespace FFmpegBridge

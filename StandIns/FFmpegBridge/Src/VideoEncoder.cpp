@@ -97,7 +97,7 @@ bool VideoEncoder::State::Start(std::string& why) {
 VideoEncoder::State::~State() {
     context.reset(); // closes the statistics file
     if (settings.pass == EncoderPass::First && (!isFinished || isBroken))
-        RemoveStatistics(settings);
+        RemoveStatistics(settings.statisticsFile);
 }
 
 bool VideoEncoder::State::Refuse(std::string why) {

@@ -1,6 +1,6 @@
 #include "FFmpegBridge/DecodingOrder.h"
+#include "FFmpegBridge/FieldStream.h"
 
-#include "FieldStream.h"
 #include "Film.h"
 
 using namespace FFmpegBridge;

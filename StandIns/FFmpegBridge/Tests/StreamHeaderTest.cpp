@@ -1,6 +1,6 @@
 #include "FFmpegBridge/StreamHeader.h"
+#include "FFmpegBridge/FieldStream.h"
 
-#include "FieldStream.h"
 #include "Film.h"
 
 #include <algorithm>

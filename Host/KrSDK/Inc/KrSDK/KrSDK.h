@@ -4,6 +4,7 @@
 #include "quoncore/Export.h"
 #include "quonmediatypes/MediaTypes.h"
 
+#include <cstddef>
 #include <cstdint>
 
 // A pixel format's code without its properties.
@@ -23,6 +24,32 @@ struct krSEIColorCodesRec {
 
     friend bool operator==(const krSEIColorCodesRec&, const krSEIColorCodesRec&) = default;
 };
+
+// The display on which an HDR film was graded, and how bright the film gets, as H.264 and HEVC
+// streams tell it.
+struct krMasteringDisplayRec {
+    struct Chromaticity { // steps of 0.00002
+        uint32_t x = 0;
+        uint32_t y = 0;
+    };
+    Chromaticity green, blue, red, white;
+    uint32_t maxLuminance = 0; // steps of 0.0001 cd/m2
+    uint32_t minLuminance = 0;
+    uint32_t maxContentLight = 0; // cd/m2; 0: unknown
+    uint32_t maxFrameAverageLight = 0;
+    uint32_t reserved[2] = {};
+};
+
+// Codecs read it by the places of its members.
+struct colorimetry_t {
+    uint32_t reserved[14] = {}; // the host's own
+    krMasteringDisplayRec masteringDisplay;
+    bool reserved70 = false;
+    bool hasMasteringDisplay = false;
+    uint8_t reserved72[6] = {};
+};
+static_assert(offsetof(colorimetry_t, masteringDisplay) == 0x38);
+static_assert(offsetof(colorimetry_t, hasMasteringDisplay) == 0x71);
 
 // Holds one reference to a video frame.
 struct KPix;

@@ -31,9 +31,30 @@ public:
     // encodes. In place allowed. The flag is false.
     void ConvertPixelsToRec709(const float* from, float* to, int32_t count, bool,
                                const CSMatrix& matrix) const;
+    // The way back, in the opposite order: a matrix of 100 brings white to 100 cd/m2.
+    void ConvertPixelsFromRec709(const float* from, float* to, int32_t count, bool,
+                                 const CSMatrix& matrix) const;
 
 private:
     CSMatrix mToRec709;
+    CSMatrix mFromRec709;
+};
+
+// Its curve is that of Rec. 709.
+class QUON_API Rec2020ColorSpace {
+public:
+    Rec2020ColorSpace();
+
+    // Decodes, turns the primaries into Rec. 2020's, applies the matrix to the linear light and
+    // encodes. With the flag that light is in cd/m2, of which 100 are white; else 1 is white. In
+    // place allowed.
+    void ConvertPixelsFromRec709(const float* from, float* to, int32_t count, bool isInCandelas,
+                                 const CSMatrix& matrix) const;
+    // Into V, U, Y, x: Y from 0 to 1, chroma from -0.5 to 0.5. In place allowed.
+    void ConvertPixelsFromRGBtoYUV(const float* from, float* to, int32_t count) const;
+
+private:
+    CSMatrix mFromRec709;
 };
 
 } // namespace Plexar

@@ -61,4 +61,10 @@ namespace quoncore::utility::FileUtils {
 // the file is made, empty, in the same step: nobody else can have it, and no link is followed.
 QUON_API std::filesystem::path UniqueFileName(const std::filesystem::path& path, bool create);
 
+// The folder, without the separator behind it; empty for a name alone.
+QUON_API std::filesystem::path GetPathDirectory(const std::filesystem::path& path);
+
+// Whether there was such a file and it is gone. Folders stay.
+QUON_API bool RemoveFile(const std::filesystem::path& path);
+
 } // namespace quoncore::utility::FileUtils

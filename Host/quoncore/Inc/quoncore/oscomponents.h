@@ -39,9 +39,22 @@ public:
     // Entries may be null.
     std::vector<std::shared_ptr<const OSComponent>> GetComponents(OSComponentType type) const;
     void Add(OSComponentType type, std::shared_ptr<const OSComponent> component);
+    void Remove(const std::shared_ptr<const OSComponent>& component);
 
 private:
     std::multimap<OSComponentType, std::shared_ptr<const OSComponent>> mComponents;
+};
+
+// A component beside those that are registered, for as long as the object lives.
+class QUON_API InstalledOSComponent {
+public:
+    InstalledOSComponent(OSComponentType type, OSComponent component);
+    ~InstalledOSComponent();
+    InstalledOSComponent(const InstalledOSComponent&) = delete;
+    InstalledOSComponent& operator=(const InstalledOSComponent&) = delete;
+
+private:
+    std::shared_ptr<const OSComponent> mComponent;
 };
 
 } // namespace quoncore::utility

@@ -108,6 +108,7 @@ QUON_API AsyncExecutorPtr GetCPUBoundExecutor();
 QUON_API AsyncExecutorPtr CreatePreTerminationExecutor();
 
 QUON_API uint64_t GetCurrentThreadID(); // the system's
+QUON_API bool CurrentThreadIsMainThread();
 
 // For the host's session. Executors also work before the first one; from the end of a session to
 // the start of the next they refuse every task.

@@ -18,6 +18,7 @@ public:
 namespace utility {
 
 QUON_API uint32_t CPUCount(); // processors that this process may use, at least 1
+QUON_API bool ProcessorSupportsSSE4_1();
 
 } // namespace utility
 } // namespace quoncore

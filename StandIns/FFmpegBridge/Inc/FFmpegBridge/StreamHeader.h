@@ -21,6 +21,7 @@ struct StreamFormat {
     int referenceFrames = 0;
     int profile = 0; // the stream's own numbers
     int level = 0;
+    bool mayHaveFields = false; // of H.264: pictures may be interlaced
 
     friend bool operator==(const StreamFormat&, const StreamFormat&) = default;
 };

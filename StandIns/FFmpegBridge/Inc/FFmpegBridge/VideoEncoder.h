@@ -55,4 +55,7 @@ private:
     std::unique_ptr<State> mState;
 };
 
+// All files of a first pass, for whoever has no more use for them.
+FFMPEG_BRIDGE_API void RemoveStatistics(const std::string& statisticsFile);
+
 } // namespace FFmpegBridge

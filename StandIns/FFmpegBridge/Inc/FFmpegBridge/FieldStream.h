@@ -2,8 +2,12 @@
 // holds its samples as they are.
 #pragma once
 
+#include "FFmpegBridge/Export.h"
+
 #include <cstdint>
 #include <vector>
+
+namespace FFmpegBridge {
 
 struct FieldStream {
     static constexpr int kWidth = 32;
@@ -14,4 +18,6 @@ struct FieldStream {
     std::vector<std::vector<uint8_t>> frames; // planes of 4:2:0, one after the other
 };
 
-FieldStream MakeFieldStream(int frames);
+FFMPEG_BRIDGE_API FieldStream MakeFieldStream(int frames);
+
+} // namespace FFmpegBridge

@@ -1,6 +1,8 @@
-#include "FieldStream.h"
+#include "FFmpegBridge/FieldStream.h"
 
 #include <cstddef>
+
+namespace FFmpegBridge {
 
 namespace {
 
@@ -123,3 +125,5 @@ FieldStream MakeFieldStream(int frames) {
     }
     return stream;
 }
+
+} // namespace FFmpegBridge

@@ -1,0 +1,35 @@
+// The films that a sample host writes for people to play. A codec's folder registers those that it
+// can make.
+#pragma once
+
+#include "Samples/Picture.h"
+
+#include <filesystem>
+#include <functional>
+#include <initializer_list>
+#include <string>
+#include <vector>
+
+namespace Samples {
+
+struct FilmSource {
+    int frames = 0;
+    std::function<Picture(int frame)> draw; // in any format
+};
+
+struct ExportKind {
+    std::string name;     // as people know it, such as "H.264 in MP4"
+    std::string fileName; // without a folder
+    // Throws with the reason when the export fails.
+    std::function<void(const std::filesystem::path& file, const FilmSource& film)> write;
+};
+
+// A static object of a codec's folder.
+struct ExportRegistrar {
+    ExportRegistrar(std::initializer_list<ExportKind> kinds);
+};
+
+// Of everything that was linked into the program, by name.
+std::vector<ExportKind> ExportKinds();
+
+} // namespace Samples

@@ -1,0 +1,223 @@
+#include "AMDMediaFoundation/AMFDecoder.h"
+
+#include "AMDMediaFoundation/DecodingSession.h"
+#include "Framework/Trace.h"
+#include "Hardware/H264Frames.h"
+#include "Wendrix/CodecFactory.h"
+
+#include <AMF/ComponentNames.h>
+#include <quoncore/config.h>
+
+#include <optional>
+
+namespace Wendrix {
+
+using namespace AMDMediaFoundation;
+using namespace amf;
+using quoncore::allocator::RecycledMemory;
+using quonmediatypes::PixelFormat;
+using quonmediatypes::SampleLayout;
+
+namespace {
+
+bool IsHEVC(CodecType type) {
+    return type == CodecType::HEVC || type == CodecType::HEVCIntra;
+}
+
+// How surfaces must be to be copied into frames of the format. Unknown for formats that the
+// hardware doesn't have, and for 10 bits of other codecs than HEVC.
+AMFSurfaceFormat SurfaceFormatFor(const PixelFormat& format, CodecType type) {
+    switch (quonmediatypes::GetSampleLayout(format)) {
+    case SampleLayout::NV12:
+        return AMF_SURFACE_NV12;
+    case SampleLayout::YV12:
+        return AMF_SURFACE_YUV420P;
+    case SampleLayout::P010:
+        return IsHEVC(type) ? AMF_SURFACE_P010 : AMF_SURFACE_UNKNOWN;
+    default:
+        return AMF_SURFACE_UNKNOWN;
+    }
+}
+
+std::u16string_view ComponentFor(CodecType type, AMFSurfaceFormat decoded) {
+    if (IsHEVC(type))
+        return decoded == AMF_SURFACE_P010 ? kHEVCMain10Decoder : kHEVCDecoder;
+    return type == CodecType::M4V ? kMPEG4Decoder : kH264Decoder;
+}
+
+// A decoder among those that run at once. Small pictures don't count.
+std::optional<Hardware::HWDecoderSlot> TakeSlot(int width, int height, bool isHEVC,
+                                                bool isLimited) {
+    constexpr int kLeastCountedSide = 1920;
+    if (width < kLeastCountedSide && height < kLeastCountedSide)
+        return Hardware::HWDecoderSlot();
+    const bool isUHD = IsUHDResolution(width, height);
+    const int uhdLimit = GetMaxNumberOfUHDInstanceToUse(CodecVendor::AMD);
+    const int limit = isUHD ? uhdLimit : 3 * uhdLimit;
+    const int amount = isHEVC && uhdLimit > 2 ? 2 : 1;
+    if (!isLimited)
+        return Hardware::HWDecoderSlot::Take(CodecVendor::AMD, isUHD, amount);
+    auto slot = Hardware::HWDecoderSlot::TryTake(CodecVendor::AMD, isUHD, limit, amount);
+    if (!slot && isUHD)
+        WENDRIX_TRACE(9, kDecoderTrace,
+                      "Instance count has exceeded the maximum number, instance count: "
+                          << GetHWDecoderCount(CodecVendor::AMD, true)
+                          << " maximum number:" << uhdLimit);
+    return slot;
+}
+
+DecompressorOutput ToOutput(const AMFSize& size, const PixelFormat& format) {
+    return {size.width, size.height, format};
+}
+
+void RegisterAMFDecoders() {
+    for (const CodecType type : {CodecType::H264, CodecType::AVC, CodecType::M4V,
+                                 CodecType::AVCIntra, CodecType::HEVC, CodecType::HEVCIntra})
+        CodecFactory::RegisterDecompressor(
+            type, [type] { return quoncore::allocator::MakeShared<AMFDecoder>(type); },
+            CodecVendor::AMD);
+}
+
+const quoncore::config::InitializerRegistrar gRegistrar("Wendrix::AMFDecoder", 4,
+                                                        RegisterAMFDecoders);
+
+} // namespace
+
+AMFDecoder::~AMFDecoder() {
+    AMFDecoder::EndDecompression();
+}
+
+bool AMFDecoder::Initialize() {
+    if (!mContext)
+        mContext = AMFSharedContext::Acquire();
+    return mContext != nullptr;
+}
+
+CodecErrorType
+AMFDecoder::BeginDecompression(int width, int height, PixelFormat format,
+                               const CodecParameters& parameters,
+                               const quoncore::proplist::PropList& decoderParameters) {
+    EndDecompression();
+    const AMFSurfaceFormat output = SurfaceFormatFor(format, mCodecType);
+    if (output == AMF_SURFACE_UNKNOWN)
+        return CodecErrorType::Failed;
+
+    bool isLimited = true;
+    decoderParameters.GetValue("HEVCRoyaltyCodecEnabled", isLimited);
+    auto slot = TakeSlot(width, height, IsHEVC(mCodecType), isLimited);
+    if (!slot || !Initialize())
+        return CodecErrorType::Failed;
+
+    int32_t decodeWidth = width, decodeHeight = height;
+    decoderParameters.GetValue("DecodeWidth", decodeWidth);
+    decoderParameters.GetValue("DecodeHeight", decodeHeight);
+    if (width == 0 || height == 0 || decodeWidth == 0 || decodeHeight == 0)
+        return CodecErrorType::InvalidArgument;
+
+    const AMFSurfaceFormat decoded =
+        output == AMF_SURFACE_P010 ? AMF_SURFACE_P010 : AMF_SURFACE_NV12;
+    const SessionSettings settings{.component = ComponentFor(mCodecType, decoded),
+                                   .decoded = {decoded, {width, height}},
+                                   .converted = {output, {decodeWidth / 2, decodeHeight / 2}},
+                                   .outputFormat = format};
+    auto session = std::make_shared<Session>(mContext, settings, std::move(*slot));
+    if (const CodecErrorType answer = session->Begin(parameters); answer != CodecErrorType::None)
+        return answer;
+
+    const std::scoped_lock lock(mMutex);
+    const PixelFormat decoderFormat = decoded == AMF_SURFACE_P010
+                                          ? quonmediatypes::kPixelFormat_P010
+                                          : quonmediatypes::kPixelFormat_nv12;
+    mDecoderOutput = ToOutput(settings.decoded.size, decoderFormat);
+    mConverterOutput = ToOutput(settings.converted.size, format);
+    mSession = std::move(session);
+    return CodecErrorType::None;
+}
+
+std::shared_ptr<AMFDecoder::Session> AMFDecoder::CurrentSession() {
+    const std::scoped_lock lock(mMutex);
+    return mSession;
+}
+
+CodecErrorType AMFDecoder::PrepareSize(Session& session, int width, int height) {
+    const std::scoped_lock lock(mMutex);
+    for (const DecompressorOutput& output : {mDecoderOutput, mConverterOutput})
+        if (output.width == width && output.height == height)
+            return CodecErrorType::None;
+    const CodecErrorType answer = session.PrepareSize({width, height});
+    if (answer == CodecErrorType::None)
+        mConverterOutput = {width, height, mConverterOutput.format};
+    return answer;
+}
+
+CodecErrorType AMFDecoder::GetSupportedOutputs(DecompressorOutputs& outputs) {
+    const std::scoped_lock lock(mMutex);
+    outputs.insert(outputs.end(), {mDecoderOutput, mConverterOutput});
+    return CodecErrorType::None;
+}
+
+CodecErrorType AMFDecoder::GetSupportedPixelFormats(PixelFormats& formats) {
+    const std::scoped_lock lock(mMutex);
+    formats.insert(formats.end(), {mDecoderOutput.format, mConverterOutput.format});
+    return CodecErrorType::None;
+}
+
+CodecErrorType AMFDecoder::DecompressPixelsAsync(const Completion& completion, const void* data,
+                                                 size_t size, int width, int height,
+                                                 PixelFormat format, KPixHand& output,
+                                                 PerFrameSettings) {
+    const std::shared_ptr<Session> session = CurrentSession();
+    if (!session || !completion)
+        return CodecErrorType::InvalidArgument;
+    if (!data || size == 0) {
+        session->Drain();
+        return output ? CodecErrorType::InvalidArgument : CodecErrorType::None;
+    }
+    return session->Submit({static_cast<const std::byte*>(data), size},
+                           {completion, output, width, height, format});
+}
+
+// Nobody wants the picture, and no other one needs it.
+bool AMFDecoder::SkipsSample(const RecycledMemory* sample, KPixHand output) const {
+    return !output && sample && (mCodecType == CodecType::H264 || mCodecType == CodecType::AVC) &&
+           IsNonReferenceH264Frame(sample->Data(), int(sample->Size()));
+}
+
+CodecErrorType AMFDecoder::DecompressPixelsMultipleSamplesAsync(
+    const Completion& completion, const CompressedSamples& samples, int width, int height,
+    PixelFormat format, const std::vector<KPixHand>& outputs, PerFrameSettings settings) {
+    const std::shared_ptr<Session> session = CurrentSession();
+    if (!session || !completion)
+        return CodecErrorType::InvalidArgument;
+    if (outputs.size() < samples.size())
+        return CodecErrorType::Failed;
+    CodecErrorType answer = PrepareSize(*session, width, height);
+
+    size_t skipped = 0;
+    for (size_t i = 0; i < samples.size() && answer == CodecErrorType::None; ++i) {
+        const RecycledMemory* const sample = samples[i].get();
+        KPixHand output = outputs[i];
+        if (SkipsSample(sample, output)) {
+            ++skipped;
+            continue;
+        }
+        answer = DecompressPixelsAsync(completion, sample ? sample->Data() : nullptr,
+                                       sample ? sample->Size() : 0, width, height, format, output,
+                                       settings);
+    }
+    if (skipped > 0)
+        WENDRIX_TRACE(6, kDecoderTrace,
+                      "Skipped Decoding for " << skipped << " frames out of " << outputs.size());
+    return answer;
+}
+
+void AMFDecoder::EndDecompression() {
+    std::unique_lock lock(mMutex);
+    const std::shared_ptr<Session> session = std::move(mSession);
+    mSession = nullptr;
+    lock.unlock();
+    if (session)
+        session->End();
+}
+
+} // namespace Wendrix

@@ -1,0 +1,84 @@
+// From BeginDecompression to EndDecompression: the components, and the thread that takes their
+// pictures to the host's frames.
+#pragma once
+
+#include "AMDMediaFoundation/PendingFrames.h"
+#include "AMDMediaFoundation/PictureConverter.h"
+#include "Hardware/HWDecoderSlot.h"
+
+#include <AMF/Thread.h>
+
+#include <atomic>
+#include <span>
+#include <string_view>
+
+namespace Wendrix::AMDMediaFoundation {
+
+struct SessionSettings {
+    std::u16string_view component;
+    SurfaceKind decoded;                      // what the decoder delivers at first
+    SurfaceKind converted;                    // what the converter is ready for at first
+    quonmediatypes::PixelFormat outputFormat; // of the host's frames
+};
+
+// The thread holds it, too: whoever else does may let go of it in a completion function.
+class DecodingSession : public std::enable_shared_from_this<DecodingSession> {
+public:
+    DecodingSession(std::shared_ptr<AMFSharedContext> context, const SessionSettings& settings,
+                    Hardware::HWDecoderSlot slot);
+    ~DecodingSession();
+
+    // After a failure nothing is left but the object.
+    CodecErrorType Begin(const CodecParameters& parameterSets);
+    // Waits for pictures that are nearly there, and drops the others with their requests. Called in
+    // a completion function it doesn't wait.
+    void End();
+
+    // Pictures of any size can be asked for. Those of this one and of the decoder's own come
+    // without making the converter start anew. InvalidArgument when it doesn't have the size.
+    CodecErrorType PrepareSize(amf::AMFSize size);
+
+    // The picture of a request without pixels is dropped.
+    CodecErrorType Submit(std::span<const std::byte> sample, const FrameRequest& request);
+    void Drain();
+
+private:
+    class PollThread final : public amf::AMFThread {
+    public:
+        explicit PollThread(DecodingSession& owner) : mOwner(owner) {}
+        void Run() override;
+
+    private:
+        DecodingSession& mOwner;
+    };
+
+    CodecErrorType CreateDecoder();
+    bool HoldsSize() const;
+    CodecErrorType SupplyParameterSets(const CodecParameters& parameterSets);
+    CodecErrorType StartDecoder(const CodecParameters& parameterSets);
+
+    amf::AMFResult SubmitOnce(amf::AMFBuffer& buffer);
+    CodecErrorType SubmitUntilTaken(amf::AMFBuffer& buffer);
+    bool FollowStreamSize();
+    amf::AMFSize ReadStreamSize();
+    bool DrainCompletely();
+
+    bool IsPollThread() const { return mPollThreadID == std::this_thread::get_id(); }
+    void WaitForOutput();
+    bool DeliverOne();
+    CodecErrorType CopyDecodedBuffer(const FrameRequest& request,
+                                     amf::AMFRef<amf::AMFSurface> surface);
+
+    const std::shared_ptr<AMFSharedContext> mContext;
+    const SessionSettings mSettings;
+    Hardware::HWDecoderSlot mSlot;
+    amf::AMFCriticalSection mCriticalSection; // around the decoder's input and output
+    amf::AMFRef<amf::AMFComponent> mDecoder;
+    PictureConverter mConverter;
+    PendingFrames mPendingFrames;
+    std::atomic<bool> mIsDrained = false;
+    std::atomic<std::thread::id> mPollThreadID;
+    PollThread mPollThread{*this};
+};
+
+} // namespace Wendrix::AMDMediaFoundation

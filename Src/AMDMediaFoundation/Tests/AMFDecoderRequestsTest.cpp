@@ -1,0 +1,214 @@
+// What becomes of a request when runtime, stream or caller misbehave.
+#include "DecoderTest.h"
+
+#include <AMF/Result.h>
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <random>
+
+using namespace Wendrix;
+using namespace quonmediatypes;
+using namespace FFmpegBridge;
+using enum VideoCodec;
+using enum CodecErrorType;
+
+namespace {
+
+class AMFDecoderRequests : public DecoderTest {
+protected:
+    CodecErrorType DecodeOne(size_t sample, const Picture& picture) {
+        const KPixHand output = picture.Handle();
+        return Decode(sample, {&output, 1}, mSettings.width, mSettings.height);
+    }
+};
+
+struct PlannedAnswer {
+    const char* name;
+    amf::AMFResult result;
+    uint64_t count;
+    CodecErrorType answer;
+    const char* alsoFails = nullptr;
+};
+
+void PrintTo(const PlannedAnswer& planned, std::ostream* stream) {
+    *stream << planned.name;
+}
+
+class AMFRuntimeAnswers : public AMFDecoderRequests,
+                          public testing::WithParamInterface<PlannedAnswer> {};
+
+} // namespace
+
+TEST_P(AMFRuntimeAnswers, SampleIsTakenOrRefused) {
+    const PlannedAnswer& planned = GetParam();
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 2));
+    Calls::Fail("Decoder.SubmitInput", {.count = planned.count}, planned.result);
+    if (planned.alsoFails)
+        Calls::Fail(planned.alsoFails);
+    const Picture picture = MakePicture();
+    EXPECT_EQ(DecodeOne(0, picture), planned.answer);
+    if (planned.answer == None) {
+        ASSERT_TRUE(mAnswers.Wait(1));
+        EXPECT_EQ(mAnswers.Of(picture), std::vector{None});
+        EXPECT_EQ(ReadPictureNumber(ViewOf(picture)), 0);
+        EXPECT_EQ(Calls::CallCount("Decoder.SubmitInput"), planned.count + 1);
+    }
+    Calls::Reset(); // the next one goes well, and nobody waits for the one that was refused
+    const Picture next = MakePicture();
+    EXPECT_EQ(DecodeOne(0, next), None);
+    ASSERT_TRUE(mAnswers.Wait(planned.answer == None ? 2 : 1));
+    EXPECT_EQ(mAnswers.Of(next), std::vector{None});
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Answers, AMFRuntimeAnswers,
+    testing::Values(PlannedAnswer{"AlmostAlwaysFull", amf::AMF_INPUT_FULL, 999, None},
+                    PlannedAnswer{"AlwaysFull", amf::AMF_INPUT_FULL, 1000, Failed},
+                    PlannedAnswer{"NoFreeSurfaces", amf::AMF_DECODER_NO_FREE_SURFACES, 3, None},
+                    PlannedAnswer{"NewSize", amf::AMF_RESOLUTION_CHANGED, 1, None},
+                    PlannedAnswer{"NewSizeUnknown", amf::AMF_RESOLUTION_CHANGED, 1, None,
+                                  "Decoder.GetProperty"},
+                    PlannedAnswer{"NewSizeAtTheLastAttempt", amf::AMF_RESOLUTION_CHANGED, 1000,
+                                  None},
+                    PlannedAnswer{"NewSizeRefused", amf::AMF_RESOLUTION_CHANGED, 1,
+                                  FallBackToSoftware, "Decoder.ReInit"},
+                    PlannedAnswer{"NeedsMore", amf::AMF_NEED_MORE_INPUT, 1, FallBackToSoftware},
+                    PlannedAnswer{"Failed", amf::AMF_FAILED, 1, Failed}),
+    [](const auto& planned) { return std::string(planned.param.name); });
+
+TEST_F(AMFDecoderRequests, PicturesThatCannotBeDelivered) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 4));
+    const int width = mSettings.width, height = mSettings.height;
+    const auto request = [&](const Picture& picture, int requestWidth) {
+        KPixHand output = picture.Handle();
+        const auto& sample = mStream.samples[0].data;
+        return mDecoder->DecompressPixelsAsync(mAnswers.Completion(), sample.data(), sample.size(),
+                                               requestWidth, height, mFormat, output, {});
+    };
+    const Picture kFrames[] = {{mFormat, width - 1, height},       // too small
+                               {mFormat, width, height - 1},       //
+                               {kPixelFormat_uyvy, width, height}, // another layout
+                               {kPixelFormat_nv11, width, height}, // another matrix
+                               {mFormat, width, height},           MakePicture()};
+    for (size_t i = 0; i < std::size(kFrames); ++i) {
+        if (i == 4)
+            Calls::Fail("Converter.SubmitInput");
+        const bool isGood = i == 5;
+        EXPECT_EQ(request(kFrames[i], i == 4 ? width / 2 : width), None);
+        ASSERT_TRUE(mAnswers.Wait(i + 1));
+        EXPECT_EQ(mAnswers.Of(kFrames[i]), std::vector{isGood ? None : Failed}) << i;
+        const Bytes contents = kFrames[i].Contents();
+        EXPECT_EQ(std::ranges::all_of(contents, [](uint8_t b) { return b == Picture::kUnwritten; }),
+                  !isGood)
+            << i;
+    }
+}
+
+TEST_F(AMFDecoderRequests, RefusedSizeLeavesTheFormerOne) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 4));
+    const Picture picture = MakePicture();
+    const KPixHand output = picture.Handle();
+    for (const int width : {0, -7, 100000})
+        EXPECT_EQ(Decode(0, {&output, 1}, width, 40), InvalidArgument) << width;
+    EXPECT_EQ(Decode(0, {&output, 1}, mSettings.width / 2, mSettings.height / 2), None);
+    ASSERT_TRUE(mAnswers.Wait(1));
+    EXPECT_EQ(mAnswers.Of(picture), std::vector{None});
+}
+
+TEST_F(AMFDecoderRequests, OnlyDuringASession) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 3));
+    const Picture picture = MakePicture();
+    mDecoder->EndDecompression();
+    EXPECT_EQ(DecodeOne(0, picture), InvalidArgument);
+    mDecoder = MakeDecoder(CodecType::H264);
+    EXPECT_EQ(DecodeOne(0, picture), InvalidArgument);
+    ASSERT_NO_FATAL_FAILURE(BeginDecoder(CodecType::H264));
+    EXPECT_EQ(mDecoder->DecompressPixelsMultipleSamplesAsync(mAnswers.Completion(),
+                                                             ToSamples(mStream.samples), 162, 90,
+                                                             mFormat, {picture.Handle()}, {}),
+              Failed); // fewer frames than samples
+    EXPECT_EQ(mDecoder->DecompressPixelsMultipleSamplesAsync({}, ToSamples(mStream.samples), 162,
+                                                             90, mFormat, {3, nullptr}, {}),
+              InvalidArgument); // nobody to tell
+    EXPECT_EQ(mAnswers.Count(), 0u);
+}
+
+TEST_F(AMFDecoderRequests, EmptySampleDrains) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 6));
+    KPixHand none = nullptr;
+    std::vector<Picture> pictures;
+    for (size_t i = 0; i < 6; ++i) {
+        const Picture& picture = pictures.emplace_back(MakePicture());
+        ASSERT_EQ(DecodeOne(i, picture), None);
+        const auto drain = [&](KPixHand& output) {
+            return mDecoder->DecompressPixelsAsync(mAnswers.Completion(), nullptr, 0, 162, 90,
+                                                   mFormat, output, {});
+        };
+        KPixHand output = picture.Handle();
+        EXPECT_EQ(drain(none), None);
+        EXPECT_EQ(drain(output), InvalidArgument);
+        ASSERT_TRUE(mAnswers.Wait(i + 1));
+        EXPECT_EQ(mAnswers.Of(picture), std::vector{None}) << i;
+    }
+}
+
+TEST_F(AMFDecoderRequests, SamplesThatNobodyNeedsAreLeftOut) {
+    VideoSettings settings = SmallFilm(H264);
+    settings.rateControl = RateControl::ConstantQuality;
+    settings.bPictures = 2;
+    settings.keyDistance = 0;
+    ASSERT_NO_FATAL_FAILURE(Begin(settings, 13));
+    const std::vector<KPixHand> nobody(13, nullptr);
+    const auto submitted = [&](CodecType type) {
+        BeginDecoder(type);
+        Calls::Reset();
+        EXPECT_EQ(Decode(0, nobody, 162, 90), None);
+        return Calls::CallCount("Decoder.SubmitInput");
+    };
+    EXPECT_LT(submitted(CodecType::H264), 13u);
+    EXPECT_GE(submitted(CodecType::AVCIntra), 13u);
+}
+
+// Two thousand changes in samples, cuts, and samples of the other codec.
+TEST_F(AMFDecoderRequests, EveryDamagedSampleThatIsTakenIsAnsweredOnce) {
+    std::mt19937 random(16);
+    const VideoSamples foreign[] = {MakeVideoSamples(SmallFilm(HEVC), 12),
+                                    MakeVideoSamples(SmallFilm(H264), 12)};
+    size_t pictures = 0, failures = 0;
+    for (const VideoCodec codec : {H264, HEVC}) {
+        ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(codec), 12));
+        const VideoSamples whole = mStream;
+        for (int round = 0; round < 25; ++round) {
+            mStream = whole;
+            for (int change = 0; change < 40; ++change) {
+                Bytes& data = mStream.samples[random() % 12].data;
+                if (change == 0)
+                    data = foreign[codec == HEVC].samples[random() % 12].data;
+                else if (change % 10 == 0)
+                    data.resize(1 + random() % data.size());
+                else
+                    data[random() % data.size()] ^= uint8_t(1u << random() % 8);
+            }
+            ASSERT_NO_FATAL_FAILURE(BeginDecoder(TypeOf(codec)));
+            mAnswers = {};
+            std::vector<Picture> frames;
+            size_t taken = 0;
+            for (size_t i = 0; i < 12; ++i) {
+                frames.push_back(MakePicture());
+                taken += DecodeOne(i, frames.back()) == None;
+            }
+            ASSERT_TRUE(mAnswers.Wait(taken)) << round;
+            mDecoder->EndDecompression();
+            EXPECT_EQ(mAnswers.Count(), taken);
+            for (const Picture& frame : frames)
+                for (const CodecErrorType answer : mAnswers.Of(frame))
+                    ++(answer == None ? pictures : failures);
+        }
+    }
+    mDecoder.reset();
+    EXPECT_GT(pictures, 50u);
+    EXPECT_GT(failures, 50u);
+    EXPECT_THAT(Calls::AliveCounts(), testing::IsEmpty());
+}

@@ -1,0 +1,123 @@
+// H.264 and HEVC decoded by the graphics card.
+#pragma once
+
+#include "Framework/Trace.h"
+#include "Hardware/HWDecoderSlot.h"
+#include "NvidiaCodec/CudaContext.h"
+#include "NvidiaCodec/NvidiaGeneration.h"
+#include "NvidiaCodec/Surfaces.h"
+#include "Wendrix/DecompressorBase.h"
+
+#include <optional>
+
+namespace Wendrix {
+
+// Decodes runs of samples, each with the frame that its picture is to fill, or without one. The
+// frames have the size that BeginDecompression was given, or its properties "DecodeWidth" and
+// "DecodeHeight", and the layout of the stream: NV12, P010 or, with the later driver, P216.
+//
+// The completion hears of each frame once, on the calling thread, and may do anything with the
+// decoder, also drop it:
+//   None             the frame holds the sample's picture
+//   BackEndFailed    the sample gave none, or a damaged one
+//   InvalidArgument  the picture doesn't fit the frame, or decompression hasn't begun
+//   Failed           the driver refused the sample
+// The run's answer is the last of these that isn't None. Damaged pictures don't count there, since
+// decoding goes on behind them.
+class NvidiaDecoder : public DecompressorBase {
+public:
+    NvidiaDecoder(CodecType type, const NvidiaCodec::NvidiaGeneration& generation);
+    ~NvidiaDecoder() override;
+
+    bool Initialize() override;
+    CodecErrorType BeginDecompression(int width, int height, quonmediatypes::PixelFormat format,
+                                      const CodecParameters& parameters,
+                                      const quoncore::proplist::PropList& properties) override;
+    CodecErrorType GetSupportedOutputs(DecompressorOutputs& outputs) override;
+    CodecErrorType GetSupportedPixelFormats(PixelFormats& formats) override;
+    CodecErrorType DecompressPixelsMultipleSamplesAsync(const Completion& completion,
+                                                        const CompressedSamples& samples, int width,
+                                                        int height,
+                                                        quonmediatypes::PixelFormat format,
+                                                        const std::vector<KPixHand>& outputs,
+                                                        PerFrameSettings settings) override;
+    void EndDecompression() override;
+    CodecVendor GetCodecVendor() override { return CodecVendor::NVIDIA; }
+
+private:
+    struct ParserDestroyer {
+        void operator()(CUvideoparser parser) const;
+    };
+    struct DecoderDestroyer {
+        void operator()(CUvideodecoder decoder) const;
+    };
+
+    struct PictureResult {
+        CodecErrorType answer;
+        bool isDamaged = false; // by the stream: decoding goes on behind it
+    };
+    // One sample while it is being parsed.
+    struct Request {
+        int64_t number = 0;
+        KPixHand frame = nullptr;
+        std::optional<PictureResult> result{}; // of its first picture
+    };
+
+    CodecErrorType DecodeFrame(const void* data, size_t size, KPixHand frame,
+                               const Completion& completion);
+    PictureResult Parse(const void* data, size_t size, KPixHand frame);
+
+    // The parser's callbacks, inside Parse. The first answers how many surfaces there are, both 0
+    // for a failure.
+    static int HandleVideoSequenceCallback(void* decoder, CUVIDEOFORMAT* format);
+    static int HandlePictureDecodeCallback(void* decoder, CUVIDPICPARAMS* picture);
+    int HandleVideoSequence(const CUVIDEOFORMAT& format);
+    int HandlePictureDecode(CUVIDPICPARAMS& picture);
+
+    bool IsDecodable(const CUVIDEOFORMAT& format) const;
+    bool CreateDecoder(const CUVIDEOFORMAT& format);
+    // Both are empty when the driver has failed.
+    std::optional<PictureResult> DecodePicture(CUVIDPICPARAMS& picture, KPixHand frame);
+    std::optional<PictureResult> CopyPicture(int picture, const NvidiaCodec::MappedSurface& surface,
+                                             KPixHand frame) const;
+
+    CodecErrorType CheckAbilities(int width, int height,
+                                  const quonmediatypes::PixelFormat& format) const;
+    // False after a report.
+    bool AskCard(CUVIDDECODECAPS& caps) const;
+    bool CreateParser();
+
+    // Tells of a failed call of the driver, once; for checks, CUDA_ERROR_UNKNOWN.
+    void Report(std::string_view text, CUresult result, int line = __builtin_LINE(),
+                const char* function = __builtin_FUNCTION()) const;
+    // Whether the call has succeeded.
+    bool Check(std::string_view text, CUresult result, int line = __builtin_LINE(),
+               const char* function = __builtin_FUNCTION()) const;
+    template<typename... Parts>
+    void Trace(int level, const Parts&... parts) const {
+        Framework::TraceIn(mGeneration.decoderCategory, level, parts...);
+    }
+
+    const NvidiaCodec::NvidiaGeneration& mGeneration;
+    const CodecType mCodecType;
+    const cudaVideoCodec mCudaCodec;
+    std::shared_ptr<NvidiaCodec::CudaContext> mContext; // null: not ready
+
+    Hardware::HWDecoderSlot mSlot;
+    int mTargetWidth = 0;
+    int mTargetHeight = 0;
+    std::unique_ptr<CUvideoparser_st, ParserDestroyer> mParser;
+    int64_t mSampleNumber = 0;
+    Request mRequest;
+
+    // Of the current sequence. Without it pictures are refused: the card can't decode the stream,
+    // or the driver has failed.
+    bool mCanDecode = false;
+    std::unique_ptr<CUvideodecoder_st, DecoderDestroyer> mDecoder;
+    cudaVideoSurfaceFormat mSurfaceFormat = cudaVideoSurfaceFormat_NV12;
+    bool mIsProgressive = true;
+    uint32_t mMaxWidth = 0; // of all sequences
+    uint32_t mMaxHeight = 0;
+};
+
+} // namespace Wendrix

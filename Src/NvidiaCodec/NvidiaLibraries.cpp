@@ -1,0 +1,87 @@
+#include "NvidiaCodec/NvidiaLibraries.h"
+
+#include <quoncore/debug.h>
+
+namespace Wendrix {
+
+using quoncore::utility::GetFunctionPointerFromModuleImpl;
+using quoncore::utility::OS_LoadModule;
+
+namespace NvidiaCodec {
+
+namespace {
+
+template<class Function>
+bool Find(const ModuleOwner& module, const char* name, Function*& entry) {
+    entry = reinterpret_cast<Function*>(GetFunctionPointerFromModuleImpl(module.get(), name));
+    return entry != nullptr;
+}
+
+bool FindEntries(CudaDriver& driver) {
+    const ModuleOwner& module = driver.module;
+    return Find(module, "cuInit", driver.cuInit) &&
+           Find(module, "cuDeviceGetCount", driver.cuDeviceGetCount) &&
+           Find(module, "cuDeviceGet", driver.cuDeviceGet) &&
+           Find(module, "cuDeviceComputeCapability", driver.cuDeviceComputeCapability) &&
+           Find(module, "cuCtxCreate_v2", driver.cuCtxCreate) &&
+           Find(module, "cuCtxDestroy_v2", driver.cuCtxDestroy) &&
+           Find(module, "cuCtxPushCurrent_v2", driver.cuCtxPushCurrent) &&
+           Find(module, "cuCtxPopCurrent_v2", driver.cuCtxPopCurrent) &&
+           Find(module, "cuCtxSynchronize", driver.cuCtxSynchronize) &&
+           Find(module, "cuMemAllocPitch_v2", driver.cuMemAllocPitch) &&
+           Find(module, "cuMemFree_v2", driver.cuMemFree) &&
+           Find(module, "cuMemcpy2D_v2", driver.cuMemcpy2D);
+}
+
+bool FindEntries(DecoderLibrary& library) {
+    const ModuleOwner& module = library.module;
+    return Find(module, "cuvidCreateVideoParser", library.cuvidCreateVideoParser) &&
+           Find(module, "cuvidParseVideoData", library.cuvidParseVideoData) &&
+           Find(module, "cuvidDestroyVideoParser", library.cuvidDestroyVideoParser) &&
+           Find(module, "cuvidGetDecoderCaps", library.cuvidGetDecoderCaps) &&
+           Find(module, "cuvidCreateDecoder", library.cuvidCreateDecoder) &&
+           Find(module, "cuvidDestroyDecoder", library.cuvidDestroyDecoder) &&
+           Find(module, "cuvidDecodePicture", library.cuvidDecodePicture) &&
+           Find(module, "cuvidMapVideoFrame64", library.cuvidMapVideoFrame64) &&
+           Find(module, "cuvidUnmapVideoFrame64", library.cuvidUnmapVideoFrame64) &&
+           Find(module, "cuvidGetDecodeStatus", library.cuvidGetDecodeStatus);
+}
+
+void Assert(const char* message, const char* function = __builtin_FUNCTION(),
+            int line = __builtin_LINE()) {
+    quoncore::debug::DoSimpleAssert(__FILE__, line, function, "false", message);
+}
+
+DecoderLibrary LoadDecoderLibrary() {
+    DecoderLibrary library;
+    library.module.reset(OS_LoadModule(u"nvcuvid.dll"));
+    if (!library.module)
+        Assert("Failed to load Nvidia decoder library");
+    if (FindEntries(library))
+        return library;
+    Assert("Failed to get function address from Nvidia decoder library");
+    return {};
+}
+
+} // namespace
+
+CUresult CudaDriver::Load() {
+    module.reset(OS_LoadModule(u"nvcuda.dll"));
+    const CUresult result = FindEntries(*this) ? cuInit(0) : CUDA_ERROR_UNKNOWN;
+    if (result != CUDA_SUCCESS)
+        *this = {};
+    return result;
+}
+
+const DecoderLibrary& GetDecoderLibrary() {
+    static const DecoderLibrary library = LoadDecoderLibrary();
+    return library;
+}
+
+} // namespace NvidiaCodec
+
+bool LoadNvidiaDecoderLibrary() {
+    return NvidiaCodec::GetDecoderLibrary().module != nullptr;
+}
+
+} // namespace Wendrix

@@ -1,0 +1,66 @@
+// The driver's libraries, which a machine may lack: entries by name, all of them or none.
+#pragma once
+
+#include <CUDA/Driver.h>
+#include <NvidiaVideoSDK/nvcuvid.h>
+#include <quoncore/modules.h>
+
+#include <memory>
+#include <string_view>
+
+namespace Wendrix {
+
+// The first call decides for the process; the library then stays loaded until the process ends.
+bool LoadNvidiaDecoderLibrary();
+
+namespace NvidiaCodec {
+
+struct ModuleUnloader {
+    void operator()(quoncore::utility::Module* module) const {
+        quoncore::utility::OS_UnloadModule(module);
+    }
+};
+using ModuleOwner = std::unique_ptr<quoncore::utility::Module, ModuleUnloader>;
+
+// "nvcuda.dll"
+struct CudaDriver {
+    ModuleOwner module;
+    decltype(&::cuInit) cuInit = nullptr;
+    decltype(&::cuDeviceGetCount) cuDeviceGetCount = nullptr;
+    decltype(&::cuDeviceGet) cuDeviceGet = nullptr;
+    decltype(&::cuDeviceComputeCapability) cuDeviceComputeCapability = nullptr;
+    decltype(&::cuCtxCreate_v2) cuCtxCreate = nullptr;
+    decltype(&::cuCtxDestroy_v2) cuCtxDestroy = nullptr;
+    decltype(&::cuCtxPushCurrent_v2) cuCtxPushCurrent = nullptr;
+    decltype(&::cuCtxPopCurrent_v2) cuCtxPopCurrent = nullptr;
+    decltype(&::cuCtxSynchronize) cuCtxSynchronize = nullptr;
+    decltype(&::cuMemAllocPitch_v2) cuMemAllocPitch = nullptr;
+    decltype(&::cuMemFree_v2) cuMemFree = nullptr;
+    decltype(&::cuMemcpy2D_v2) cuMemcpy2D = nullptr;
+
+    // Also starts the driver. CUDA_ERROR_UNKNOWN when the library or an entry is missing; nothing
+    // stays loaded after a failure.
+    CUresult Load();
+};
+
+// "nvcuvid.dll"
+struct DecoderLibrary {
+    ModuleOwner module;
+    decltype(&::cuvidCreateVideoParser) cuvidCreateVideoParser = nullptr;
+    decltype(&::cuvidParseVideoData) cuvidParseVideoData = nullptr;
+    decltype(&::cuvidDestroyVideoParser) cuvidDestroyVideoParser = nullptr;
+    decltype(&::cuvidGetDecoderCaps) cuvidGetDecoderCaps = nullptr;
+    decltype(&::cuvidCreateDecoder) cuvidCreateDecoder = nullptr;
+    decltype(&::cuvidDestroyDecoder) cuvidDestroyDecoder = nullptr;
+    decltype(&::cuvidDecodePicture) cuvidDecodePicture = nullptr;
+    decltype(&::cuvidMapVideoFrame64) cuvidMapVideoFrame64 = nullptr;
+    decltype(&::cuvidUnmapVideoFrame64) cuvidUnmapVideoFrame64 = nullptr;
+    decltype(&::cuvidGetDecodeStatus) cuvidGetDecodeStatus = nullptr;
+};
+
+// Without entries when LoadNvidiaDecoderLibrary answers false.
+const DecoderLibrary& GetDecoderLibrary();
+
+} // namespace NvidiaCodec
+
+} // namespace Wendrix

@@ -1,0 +1,126 @@
+#include "EncodeTools.h"
+
+#include <cmath>
+#include <cstring>
+#include <sstream>
+
+using namespace Wendrix;
+
+namespace EncodeTools {
+
+namespace {
+
+std::vector<std::string> ReadLines(const std::string& command) {
+    const Bytes text = ReadToolOutput(command);
+    std::istringstream stream(std::string(text.begin(), text.end()));
+    std::vector<std::string> lines;
+    for (std::string line; std::getline(stream, line);)
+        lines.push_back(line);
+    return lines;
+}
+
+} // namespace
+
+std::shared_ptr<EncodeSettings> MakeSettings(HwAccCodecType codec, const std::string& path) {
+    std::shared_ptr<EncodeSettings> settings;
+    if (codec == HwAccCodecType::H264) {
+        settings = std::make_shared<H264EncodeSettings>();
+        settings->mProfile = 3;
+    } else {
+        const auto hevc = std::make_shared<HEVCEncodeSettings>();
+        hevc->mQuality = 15;
+        settings = hevc;
+    }
+    settings->mOutputFilePath = std::filesystem::path(path).u16string();
+    settings->mWidth = kWidth;
+    settings->mHeight = kHeight;
+    settings->mFrameRate = quonmediatypes::FrameRate(quonmediatypes::kTicksPerSecond / 25);
+    settings->mAvgBitrate = 1000;
+    settings->mMaxBitrate = 2000;
+    settings->mUseKeyFrameDistance = true;
+    settings->mKeyFrameDistance = 12;
+    settings->mLevel = 41;
+    settings->mBitrateMode = 2;
+    return settings;
+}
+
+bool Is10Bit(const EncodeSettings& settings) {
+    constexpr int32_t kMain10 = 1, kHigh10 = 4;
+    const bool isHEVC = dynamic_cast<const HEVCEncodeSettings*>(&settings);
+    return settings.mProfile == (isHEVC ? kMain10 : kHigh10);
+}
+
+FFmpegBridge::Picture DrawPicture(const EncodeSettings& settings, int number, int noise) {
+    return FFmpegBridge::DrawMovingPicture(
+        {.format = Is10Bit(settings) ? FFmpegBridge::kP010 : FFmpegBridge::kNV12,
+         .width = settings.mWidth,
+         .height = settings.mHeight,
+         .fieldOrder = FFmpegBridge::FieldOrder(settings.mFieldType),
+         .noise = noise},
+        number);
+}
+
+int32_t Push(Encoder& encoder, const FFmpegBridge::Picture& picture) {
+    return encoder.PushSingleFrame(picture.view.planes[0], int32_t(picture.view.rowSteps[0]),
+                                   picture.view.width, picture.view.height);
+}
+
+int32_t Encode(Encoder& encoder, const std::shared_ptr<EncodeSettings>& settings, int pictures,
+               int noise) {
+    int32_t answer = encoder.PutSettings(settings);
+    if (answer == 0)
+        answer = encoder.StartEncode();
+    for (int i = 0; i < pictures && answer == 0; ++i)
+        answer = Push(encoder, DrawPicture(*settings, i, noise));
+    const int32_t finish = encoder.FinishEncode();
+    return answer ? answer : finish;
+}
+
+std::map<std::string, std::string> Probe(const std::string& path, const std::string& entries) {
+    std::map<std::string, std::string> fields;
+    for (const std::string& line :
+         ReadLines("ffprobe -v error -count_frames -select_streams v -of default=nw=1 "
+                   "-show_entries stream=" +
+                   entries + " " + path))
+        fields[line.substr(0, line.find('='))] = line.substr(line.find('=') + 1);
+    return fields;
+}
+
+std::vector<std::string> ProbeFrames(const std::string& path, const std::string& entry) {
+    return ReadLines("ffprobe -v error -select_streams v -of default=nw=1:nk=1 "
+                     "-show_entries frame=" +
+                     entry + " " + path);
+}
+
+Bytes Decode(const std::string& path, bool is10Bit) {
+    return RunTool("ffmpeg -v error -i " + path + " -fps_mode passthrough -f rawvideo -pix_fmt " +
+                   (is10Bit ? "p010le" : "nv12") + " -");
+}
+
+double Likeness(const Bytes& film, const Bytes& other, bool is10Bit) {
+    EXPECT_EQ(film.size(), other.size());
+    const size_t bytes = is10Bit ? 2 : 1, samples = film.size() / bytes;
+    const auto read = [=](const Bytes& source, size_t i) {
+        uint16_t word = 0;
+        std::memcpy(&word, &source[i * bytes], bytes);
+        return is10Bit ? word / 256.0 : word;
+    };
+    double error = 0;
+    for (size_t i = 0; i < samples && film.size() == other.size(); ++i)
+        error += std::pow(read(film, i) - read(other, i), 2);
+    return 10 * std::log10(255 * 255 / std::max(error / double(samples), 1e-3));
+}
+
+Bytes DrawFilm(const EncodeSettings& settings, int pictures, int noise) {
+    Bytes film;
+    for (int i = 0; i < pictures; ++i) {
+        const auto picture = DrawPicture(settings, i, noise);
+        const uint8_t* const pixels = picture.view.planes[0];
+        film.insert(film.end(), pixels,
+                    pixels +
+                        PictureBytes(picture.view.format, picture.view.width, picture.view.height));
+    }
+    return film;
+}
+
+} // namespace EncodeTools
