@@ -129,17 +129,23 @@ protected:
         return decoded;
     }
 
-    DecodedParts Decode(const Slice& slice) {
-        DecodedParts decoded;
-        Bytes padded[3];
-        SlicePart parts[3];
-        for (uint32_t i = 0; i < 3; ++i) {
-            padded[i] = slice.data[i];
-            padded[i].resize(slice.data[i].size() + kPartPadding);
-            parts[i] = {padded[i].data(), uint32_t(slice.data[i].size()),
-                        decoded.coefficients.data() + Offset(slice, i), &mPlaces[i > 0]};
-        }
-        decoded.isIntact = Select(kLevelDecoderSSE2, kLevelDecoderAVX2).decode(parts);
+    // Several slices of one shape.
+    std::vector<DecodedParts> Decode(const std::vector<Slice>& slices) {
+        std::vector<DecodedParts> decoded(slices.size());
+        std::vector<std::array<Bytes, 3>> padded(slices.size());
+        std::vector<SliceParts> parts(slices.size());
+        for (size_t slice = 0; slice < slices.size(); ++slice)
+            for (uint32_t i = 0; i < 3; ++i) {
+                Bytes& data = padded[slice][i] = slices[slice].data[i];
+                const uint32_t size = uint32_t(data.size());
+                data.resize(size + kPartPadding);
+                parts[slice].parts[i] = {
+                    data.data(), size,
+                    decoded[slice].coefficients.data() + Offset(slices[slice], i), &mPlaces[i > 0]};
+            }
+        Select(kLevelDecoderSSE2, kLevelDecoderAVX2).decode(parts.data(), uint32_t(parts.size()));
+        for (size_t slice = 0; slice < slices.size(); ++slice)
+            decoded[slice].isIntact = parts[slice].isIntact;
         return decoded;
     }
 
@@ -166,42 +172,52 @@ Bytes EncodePart(uint32_t blocks, const uint8_t* scan, uint32_t spread, std::mt1
     return data;
 }
 
+// Most parts stay whole.
+void FillWithData(Slice& slice, const uint8_t* scan, std::mt19937& random) {
+    const uint32_t spread = 1 + random() % 14;
+    for (uint32_t part = 0; part < 3; ++part) {
+        const uint32_t blocks = (part == 0 || slice.is444 ? 4u : 2u) << slice.log2Width;
+        Bytes& data = slice.data[part];
+        data = EncodePart(blocks, scan, spread, random);
+        switch (random() % 12) {
+        case 0:
+            data.resize(random() % data.size());
+            break;
+        case 1:
+            data[random() % data.size()] ^= uint8_t(1 << random() % 8);
+            break;
+        case 2:
+            std::fill(data.begin() + ptrdiff_t(random() % data.size()), data.end(), uint8_t{0});
+            break;
+        case 3:
+            std::ranges::generate(data, [&] { return uint8_t(random()); });
+            break;
+        }
+    }
+}
+
 } // namespace
 
 TEST_P(LevelDecoderForms, DecodeWhatTheRulesSay) {
     std::mt19937 random(12);
     int intactCount = 0, damagedCount = 0;
-    for (int i = 0; i < 4000; ++i) {
-        Slice slice;
-        slice.log2Width = random() % 4;
-        slice.is444 = random() % 2;
+    for (int i = 0; i < 1600; ++i) {
+        Slice shape;
+        shape.log2Width = random() % 4;
+        shape.is444 = random() % 2;
         const uint32_t mode = random() % 2, level = random() % 3 ? 0 : random() % 4;
-        slice.scan = SelectScanTable(mode, level);
-        slice.blockSamples = slice.scan.length;
-        const uint32_t spread = 1 + random() % 14;
-        for (uint32_t part = 0; part < 3; ++part) {
-            const uint32_t blocks = (part == 0 || slice.is444 ? 4u : 2u) << slice.log2Width;
-            Bytes& data = slice.data[part];
-            data = EncodePart(blocks, SelectScanTable(mode, 0).positions, spread, random);
-            switch (random() % 12) { // most stay whole
-            case 0:
-                data.resize(random() % data.size());
-                break;
-            case 1:
-                data[random() % data.size()] ^= uint8_t(1 << random() % 8);
-                break;
-            case 2:
-                std::fill(data.begin() + ptrdiff_t(random() % data.size()), data.end(), uint8_t{0});
-                break;
-            case 3:
-                std::ranges::generate(data, [&] { return uint8_t(random()); });
-                break;
-            }
+        shape.scan = SelectScanTable(mode, level);
+        shape.blockSamples = shape.scan.length;
+        std::vector<Slice> slices(1 + random() % kSlicesTogether, shape);
+        for (Slice& slice : slices)
+            FillWithData(slice, SelectScanTable(mode, 0).positions, random);
+        Place(shape);
+        const std::vector<DecodedParts> decoded = Decode(slices);
+        for (size_t slice = 0; slice < slices.size(); ++slice) {
+            const DecodedParts expected = DecodeByReference(slices[slice]);
+            ASSERT_TRUE(decoded[slice] == expected) << i << ", slice " << slice;
+            ++(expected.isIntact ? intactCount : damagedCount);
         }
-        Place(slice);
-        const DecodedParts expected = DecodeByReference(slice);
-        ASSERT_TRUE(Decode(slice) == expected) << i;
-        ++(expected.isIntact ? intactCount : damagedCount);
     }
     EXPECT_GT(intactCount, 1000);
     EXPECT_GT(damagedCount, 500);

@@ -70,9 +70,14 @@ bool PairsToPixels(const DecodedRows& from, const PixelRows& to, const PixelForm
     const bool isBT601 = format.Matrix() == YCbCrMatrix::BT601;
     const PixelFormat between = isBT601 ? kPixelFormat_UYvy : kPixelFormat_UYv7;
     const int32_t step = UncompressedPixelFormatRowBytes(between, width);
-    std::vector<uint8_t> floats(size_t(step) * size_t(rows));
-    return PairsToFloat(from, {floats.data(), step}, between, width, rows) &&
-           Convert({floats.data(), step}, between, to, format, width, rows);
+    std::vector<uint8_t> floats; // a single row stays in the nearest cache
+    floats.resize(size_t(step));
+    for (int y = 0; y < rows; ++y)
+        if (!PairsToFloat({from.top + ptrdiff_t(y) * from.step, from.step}, {floats.data(), step},
+                          between, width, 1) ||
+            !Convert({floats.data(), step}, between, {to.Row(y), to.step}, format, width, 1))
+            return false;
+    return true;
 }
 
 enum class Sampling : uint8_t { Any, Half422, Full444 };

@@ -64,7 +64,7 @@ struct OutputDescription {
     uint32_t pixelFormat;
     uint32_t postProcessParam;
     // May be null. Called once for each macroblock row, for several rows at once on the worker
-    // threads; with a single thread perhaps on the caller's.
+    // threads, of which the calling one may be the first.
     void (*postProcess)(const PostProcessRequest& request);
 };
 
@@ -91,6 +91,12 @@ ProResDecoderHandle* Create(int32_t threadCount, void (*threadStartHook)(),
 // no alpha, or when all of it was decoded and is opaque.
 int32_t DecodeFrame(ProResDecoderHandle* handle, const BufferChunk* frame,
                     const TargetPicture* target, uint8_t* alphaOpaque);
+
+// Calls work(context, 0) to work(context, count - 1) on the handle's worker threads, several at
+// once, and returns when all have returned: for what a caller does with a decoded picture. The work
+// must not throw.
+void RunOnWorkers(ProResDecoderHandle* handle, uint32_t count,
+                  void (*work)(void* context, uint32_t index), void* context);
 
 void Destroy(ProResDecoderHandle* handle);
 

@@ -16,6 +16,12 @@ ProResDecoderHandle* ProResDecoder::Create(int32_t threadCount, void (*threadSta
     }
 }
 
+void ProResDecoder::RunOnWorkers(ProResDecoderHandle* handle, uint32_t count,
+                                 void (*work)(void* context, uint32_t index), void* context) {
+    handle->decoder.Workers().RunJobs(count,
+                                      [&](uint32_t, uint32_t index) { work(context, index); });
+}
+
 void ProResDecoder::Destroy(ProResDecoderHandle* handle) {
     delete handle;
 }

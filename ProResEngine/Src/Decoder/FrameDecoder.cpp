@@ -1,5 +1,6 @@
 #include "Decoder/FrameDecoder.h"
 
+#include "Common/RoundingMode.h"
 #include "Syntax/ColorMatrix.h"
 #include "Syntax/Macroblock.h"
 #include "Syntax/PictureLayout.h"
@@ -102,6 +103,7 @@ PictureContext FrameDecoder::MakePictureContext(const TargetPicture& target) con
 
 void FrameDecoder::DecodeRow(Worker& worker, const PictureContext& picture,
                              const TargetPicture& target, const CodedRow& coded) {
+    const ScopedRoundToNearest rounding; // threads may differ in it, rows must not
     const bool hasFields = DecodesBothFields(mFrame.Header(), target);
     const uint32_t top = coded.top >> picture.vReduction;
     uint32_t rows = coded.height >> picture.vReduction;

@@ -24,6 +24,8 @@ public:
     // How the slices of the last frame become this target, down to the kernels.
     PictureContext MakePictureContext(const TargetPicture& target) const;
 
+    WorkerPool& Workers() { return *mPool; } // between frames
+
 private:
     struct Worker {
         Worker() {

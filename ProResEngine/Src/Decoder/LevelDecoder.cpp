@@ -13,7 +13,15 @@
 
 namespace ProResDecoder {
 
-constinit const LevelDecoder kLevelDecoderSSE2 = {DecodeParts};
+static_assert([] {
+    uint32_t longest = 0;
+    for (const PairTable& table : kPairTables)
+        for (const PairEntry& entry : table)
+            longest = std::max<uint32_t>(longest, entry.step);
+    return longest;
+}() == CoefficientPlaces::kMaxStep);
+
+constinit const LevelDecoder kLevelDecoderSSE2 = {DecodeSlices};
 
 void CoefficientPlaces::Set(const uint8_t* scan, uint32_t scanLength, uint32_t blocks,
                             uint32_t blockDistance) {

@@ -1,5 +1,6 @@
-// Entropy decoding of a slice's coefficients. Its parts, Y', Cb and Cr, are decoded side by side,
-// so that one goes on while another waits for its tables.
+// Entropy decoding of coefficients. Three parts of slices are always decoded side by side, so that
+// one goes on while another waits for its tables. Parts differ in length: with some slices at a
+// time a finished one makes room for the next.
 #pragma once
 
 #include "Syntax/Macroblock.h"
@@ -17,8 +18,8 @@ inline constexpr uint32_t kPartPadding = 32;
 struct CoefficientPlaces {
     // A code from the tables steps so far at most. Places behind the last one lead to kNowhere,
     // which spares a check for each coefficient.
-    static constexpr uint32_t kMaxStep = 64;
-    static constexpr uint32_t kStepsUnchecked = 5;
+    static constexpr uint32_t kMaxStep = 124;
+    static constexpr uint32_t kStepsUnchecked = 4;
     static constexpr uint32_t kMaxCount =
         ProResCodec::kBlockSamples * (ProResCodec::kLumaBlocks << ProResCodec::kLog2MaxSliceWidth);
 
@@ -41,10 +42,18 @@ struct SlicePart {
     const CoefficientPlaces* places;
 };
 
+struct SliceParts {
+    SlicePart parts[3]; // Y', Cb, Cr
+    // An answer: false when one of them is damaged, by an impossible code or one that the data cut.
+    // What came before it has been decoded.
+    bool isIntact;
+};
+
+inline constexpr uint32_t kSlicesTogether = 4;
+
 struct LevelDecoder {
-    // False when one of them is damaged: an impossible code, or one that the data cut. What came
-    // before it has been decoded.
-    bool (*decode)(const SlicePart (&parts)[3]);
+    // 1 to kSlicesTogether slices.
+    void (*decode)(SliceParts* slices, uint32_t count);
 };
 
 extern const LevelDecoder kLevelDecoderSSE2;

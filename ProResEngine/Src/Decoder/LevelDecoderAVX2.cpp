@@ -15,4 +15,4 @@
 
 #include <Processor/EndAVX2.h>
 
-constinit const ProResDecoder::LevelDecoder ProResDecoder::kLevelDecoderAVX2 = {DecodeParts};
+constinit const ProResDecoder::LevelDecoder ProResDecoder::kLevelDecoderAVX2 = {DecodeSlices};

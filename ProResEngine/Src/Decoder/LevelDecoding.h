@@ -130,7 +130,7 @@ constexpr const PairEntry* FindTable(uint32_t index) {
 }
 
 // So many steps with a table, each with a sign behind its codes, fit into a refilled window.
-constexpr uint32_t kStepsPerRefill = 5;
+constexpr uint32_t kStepsPerRefill = 4;
 static_assert(kStepsPerRefill * (kPairIndexBits + 1) <= 56);
 static_assert(kStepsPerRefill <= CoefficientPlaces::kStepsUnchecked);
 
@@ -140,10 +140,12 @@ struct PartPosition {
     const PairEntry* table;
     const uint16_t* place;
 
-    [[gnu::always_inline]] void Store(uint32_t step, uint32_t level, uint32_t isNegative,
+    // The sign is the highest bit of `signBits`.
+    [[gnu::always_inline]] void Store(uint32_t step, uint32_t level, uint64_t signBits,
                                       int16_t* coefficients) {
+        const uint32_t negation = uint32_t(int64_t(signBits) >> 63);
         place += step;
-        coefficients[place[-1]] = int16_t((level ^ -isNegative) + isNegative);
+        coefficients[place[-1]] = int16_t((level ^ negation) - negation);
     }
 
     // Decodes a run, a level or both. False, and nothing done, when that takes DecodeLongRun.
@@ -151,8 +153,7 @@ struct PartPosition {
         const PairEntry& entry = table[reader.Window() >> (64 - kPairIndexBits)];
         if (entry.length == 0) [[unlikely]]
             return entry.step != 0 && DecodeLongLevel(entry, coefficients);
-        const uint32_t isNegative = reader.Window() << (entry.length - 1) >> 63;
-        Store(entry.step, entry.level, isNegative, coefficients);
+        Store(entry.step, entry.level, reader.Window() << (entry.length - 1), coefficients);
         reader.Drop(entry.length);
         table = FindTable(entry.next);
         return true;
@@ -166,7 +167,7 @@ struct PartPosition {
         if (!rest.Read(kCodeTables[kLevelBooksInUse[entry.next]], level) ||
             level >= uint32_t(kMaxLevel)) [[unlikely]]
             return false;
-        Store(0, level + 1, uint32_t(rest.Window() >> 63), coefficients);
+        Store(0, level + 1, rest.Window(), coefficients);
         rest.Drop(1);
         rest.Refill();
         reader = rest;
@@ -238,7 +239,6 @@ void DecodeTogether(PartDecoder* const (&parts)[sizeof...(I)], std::index_sequen
     while (areOpen) {
         (positions[I].reader.Refill(), ...);
         bool isDecoded[sizeof...(I)];
-#pragma GCC unroll 5
         for (uint32_t i = 0; i < kStepsPerRefill; ++i) {
             ((isDecoded[I] = positions[I].DecodeShortCodes(coefficients[I])), ...);
             if (!(isDecoded[I] && ...)) [[unlikely]]
@@ -249,7 +249,9 @@ void DecodeTogether(PartDecoder* const (&parts)[sizeof...(I)], std::index_sequen
     ((parts[I]->position = positions[I]), ...);
 }
 
-void StartParts(PartDecoder (&decoders)[3], const SlicePart (&parts)[3]) {
+// Decodes the DC levels of a slice. Its part of each component stands `distance` decoders behind
+// that of the former one.
+void StartParts(PartDecoder* decoder, uint32_t distance, const SlicePart (&parts)[3]) {
     DcPosition positions[3];
     PartState states[3] = {PartState::Open, PartState::Open, PartState::Open};
     if (!DecodeAllDc(positions, parts)) { // then each goes as far as it can
@@ -257,28 +259,40 @@ void StartParts(PartDecoder (&decoders)[3], const SlicePart (&parts)[3]) {
         states[1] = DecodeDcAlone<1>(positions, parts);
         states[2] = DecodeDcAlone<2>(positions, parts);
     }
-    for (size_t i = 0; i < 3; ++i)
-        decoders[i].Start(parts[i], positions[i].reader, states[i]);
+    for (size_t i = 0; i < 3; ++i, decoder += distance)
+        decoder->Start(parts[i], positions[i].reader, states[i]);
 }
 
-bool DecodeParts(const SlicePart (&parts)[3]) {
-    PartDecoder decoders[3];
-    StartParts(decoders, parts);
-    for (;;) {
-        PartDecoder* open[3];
-        size_t openCount = 0;
-        for (PartDecoder& decoder : decoders)
-            if (decoder.state == PartState::Open)
-                open[openCount++] = &decoder;
-        if (openCount == 3)
+// A finished part makes room for the next one that waits.
+void FinishParts(PartDecoder* waiting, const PartDecoder* end) {
+    const auto isFinished = [](const PartDecoder* part) { return part->state != PartState::Open; };
+    PartDecoder* open[3];
+    for (size_t count = 0;;) {
+        count = size_t(std::remove_if(open, open + count, isFinished) - open);
+        for (; count < 3 && waiting != end; ++waiting)
+            if (!isFinished(waiting))
+                open[count++] = waiting;
+        if (count == 3)
             DecodeTogether({open[0], open[1], open[2]}, std::make_index_sequence<3>());
-        else if (openCount == 2)
+        else if (count == 2)
             DecodeTogether({open[0], open[1]}, std::make_index_sequence<2>());
-        else if (openCount == 1)
+        else if (count == 1)
             DecodeTogether({open[0]}, std::make_index_sequence<1>());
         else
-            return decoders[0].IsIntact(parts[0]) && decoders[1].IsIntact(parts[1]) &&
-                   decoders[2].IsIntact(parts[2]);
+            return;
+    }
+}
+
+void DecodeSlices(SliceParts* slices, uint32_t count) {
+    // All luma comes first: the longest parts shouldn't be the last.
+    PartDecoder decoders[3 * kSlicesTogether];
+    for (uint32_t i = 0; i < count; ++i)
+        StartParts(decoders + i, count, slices[i].parts);
+    FinishParts(decoders, decoders + 3 * count);
+    for (uint32_t i = 0; i < count; ++i) {
+        slices[i].isIntact = true;
+        for (uint32_t part = 0; part < 3; ++part)
+            slices[i].isIntact &= decoders[part * count + i].IsIntact(slices[i].parts[part]);
     }
 }
 

@@ -21,7 +21,9 @@ inline constexpr ProResCodec::CodebookIndex kLevelBooksInUse[kBooksInUse] = {
     ProResCodec::kBook04, ProResCodec::kBook05, ProResCodec::kBook06,
     ProResCodec::kBook0A, ProResCodec::kBook28, ProResCodec::kBook4C};
 
-inline constexpr uint32_t kPairIndexBits = 10;
+// Clean pictures have many levels of 11 bits; a wider index would push the tables out of the
+// caches.
+inline constexpr uint32_t kPairIndexBits = 11;
 
 // A run and a level that the index holds take one step. Otherwise the run comes first and its place
 // gets a 0, then a table for the level alone puts the level there.

@@ -182,19 +182,17 @@ Result DecodeMacroblockRow(DecoderContext* context, MacroblockRow* row) {
         selection.direct ? width : row->macroblocksPerRow * int32_t(kMacroblockSize);
 
     context->sliceState->quantiser = 0; // the matrices may be another picture's
-    bool isIntact = true, isOpaque = true;
+    const std::span slices(row->slices, size_t(row->sliceCount));
     int32_t macroblock = 0;
-    for (SliceJob& slice : std::span(row->slices, size_t(row->sliceCount))) {
+    for (SliceJob& slice : slices) {
         PlaceSlice(slice, macroblock, target, *context, visibleWidth);
         macroblock += slice.macroblockCount;
-        const DecodedSlice decoded = DecodeSlice(*context->sliceState, slice);
-        slice.isStored = decoded.isStored;
-        if (!decoded.isStored && !selection.direct)
-            FillWithBlack(slice);
-        isIntact = isIntact && decoded.isIntact;
-        isOpaque = isOpaque && decoded.isOpaque;
     }
-    row->allOpaque = isOpaque;
+    const DecodedSlices decoded = DecodeSlices(*context->sliceState, slices);
+    row->allOpaque = decoded.isOpaque;
+    for (const SliceJob& slice : slices)
+        if (!slice.isStored && !selection.direct)
+            FillWithBlack(slice);
     if (selection.streaming)
         _mm_sfence();
     FinishMacroblockRow(
@@ -202,7 +200,7 @@ Result DecodeMacroblockRow(DecoderContext* context, MacroblockRow* row) {
         {context->rowBuffer, context->rowBufferStride, context->alphaBuffer,
          context->alphaBufferStride},
         {{row->slices, size_t(row->sliceCount)}, row->dst, picture.dstStride, width, rows});
-    return isIntact ? kSuccess : kDamagedData;
+    return decoded.isIntact ? kSuccess : kDamagedData;
 }
 
 } // namespace ProResDecoder

@@ -53,6 +53,7 @@ void SetPlaces(SliceState& state, const PictureContext& picture) {
 // part's end at every refill of the readers.
 class PartCopier {
 public:
+    PartCopier() = default;
     PartCopier(const SliceJob& job, const SliceHeader& header, uint8_t* destination)
         : mSource(job.data, job.available, job.next), mDestination(destination),
           mIsComplete(mSource.Skip(header.headerBytes)) {}
@@ -68,30 +69,39 @@ public:
     bool IsComplete() const { return mIsComplete; }
 
 private:
-    ChunkCursor mSource;
-    uint8_t* mDestination;
-    bool mIsComplete;
+    ChunkCursor mSource{nullptr, 0, nullptr};
+    uint8_t* mDestination = nullptr;
+    bool mIsComplete = false;
 };
 
-// False when they are damaged; all that can be decoded is there.
-bool DecodeCoefficients(SliceState& state, const SliceJob& job, const SliceHeader& header,
-                        PartCopier& copier) {
+// Between its coefficients and its pixels.
+struct OpenSlice {
+    SliceJob* job;
+    SliceHeader header;
+    PartCopier copier;
+};
+
+SliceParts TakeParts(const SliceState& state, SliceState::Slice& memory, OpenSlice& slice) {
+    const SliceJob& job = *slice.job;
+    const SliceHeader& header = slice.header;
     const uint32_t samples = job.picture->scanLength;
     const uint32_t macroblocks = uint32_t(job.macroblockCount);
-    int16_t* const luma = state.coefficients;
-    int16_t* const chroma = state.coefficients + kFirstChroma;
+    int16_t* const luma = memory.coefficients;
+    int16_t* const chroma = memory.coefficients + kFirstChroma;
     std::fill_n(luma, macroblocks * kLumaBlocks * samples, int16_t{0});
     std::fill_n(chroma, macroblocks * ChromaBlocks(*job.picture) * samples, int16_t{0});
 
     const uint32_t width = uint32_t(std::countr_zero(macroblocks));
     const CoefficientPlaces* const lumaPlaces = &state.lumaPlaces[width];
     const CoefficientPlaces* const chromaPlaces = &state.chromaPlaces[width];
-    const SlicePart parts[3] = {
-        {copier.Copy(header.lumaBytes), header.lumaBytes, luma, lumaPlaces},
-        {copier.Copy(header.cbBytes), header.cbBytes, chroma, chromaPlaces},
-        {copier.Copy(header.crBytes), header.crBytes, chroma + samples, chromaPlaces},
-    };
-    return SelectLevelDecoder(job.picture->instructionSet).decode(parts);
+    slice.copier = PartCopier(job, header, memory.data);
+    const uint8_t* const lumaData = slice.copier.Copy(header.lumaBytes);
+    const uint8_t* const cbData = slice.copier.Copy(header.cbBytes);
+    const uint8_t* const crData = slice.copier.Copy(header.crBytes);
+    return {{{lumaData, header.lumaBytes, luma, lumaPlaces},
+             {cbData, header.cbBytes, chroma, chromaPlaces},
+             {crData, header.crBytes, chroma + samples, chromaPlaces}},
+            true};
 }
 
 // Only what lies inside the picture may be written.
@@ -110,12 +120,12 @@ void StoreEdgeMacroblock(SliceState& state, const SliceJob& job, uint8_t* dst, i
         std::memcpy(dst + ptrdiff_t(row) * job.dstStride, state.edge + row * stride, bytes);
 }
 
-void StoreMacroblocks(SliceState& state, const SliceJob& job) {
+void StoreMacroblocks(SliceState& state, const int16_t* coefficients, const SliceJob& job) {
     const PictureContext& picture = *job.picture;
     const uint32_t samples = picture.scanLength, chromaBlocks = ChromaBlocks(picture);
     const int32_t macroblockPixels = int32_t(kMacroblockSize >> picture.hReduction);
-    const int16_t* luma = state.coefficients;
-    const int16_t* chroma = state.coefficients + kFirstChroma;
+    const int16_t* luma = coefficients;
+    const int16_t* chroma = coefficients + kFirstChroma;
     uint8_t* dst = job.dst;
     const uint8_t* alpha = job.alpha;
 
@@ -136,6 +146,23 @@ void StoreMacroblocks(SliceState& state, const SliceJob& job) {
             alpha += kMacroblockSize * picture.alphaEntry.bytesPerSample;
         visible -= macroblockPixels;
     }
+}
+
+// Whether its alpha is opaque.
+bool StoreSlice(SliceState& state, const int16_t* coefficients, OpenSlice& slice) {
+    const SliceJob& job = *slice.job;
+    const PictureContext& picture = *job.picture;
+    ScaleMatrices(state, picture, slice.header.quantiser);
+    bool isOpaque = picture.alphaEntry.alphaType == 0;
+    if (job.alpha) {
+        const uint32_t bytes = slice.header.alphaBytes;
+        isOpaque = picture.alphaEntry.decode(BitReader(slice.copier.Copy(bytes), bytes), job.alpha,
+                                             job.alphaStride,
+                                             kMacroblockSize * uint32_t(job.macroblockCount),
+                                             uint32_t(job.rows) << picture.vReduction);
+    }
+    StoreMacroblocks(state, coefficients, job);
+    return isOpaque;
 }
 
 } // namespace
@@ -160,24 +187,32 @@ bool ParseSliceHeader(const SliceJob& job, SliceHeader& header) {
     return header.headerBytes > 0 && int32_t(header.headerBytes) < job.sliceSize && rest >= 0;
 }
 
-DecodedSlice DecodeSlice(SliceState& state, const SliceJob& job) {
-    SliceHeader header;
-    if (!ParseSliceHeader(job, header))
-        return {};
-    const PictureContext& picture = *job.picture;
-    ScaleMatrices(state, picture, header.quantiser);
+DecodedSlices DecodeSlices(SliceState& state, std::span<SliceJob> jobs) {
+    const PictureContext& picture = *jobs[0].picture;
     SetPlaces(state, picture);
-
-    PartCopier copier(job, header, state.data);
-    const bool isIntact = DecodeCoefficients(state, job, header, copier);
-    bool isOpaque = picture.alphaEntry.alphaType == 0;
-    if (job.alpha)
-        isOpaque = picture.alphaEntry.decode(
-            BitReader(copier.Copy(header.alphaBytes), header.alphaBytes), job.alpha,
-            job.alphaStride, kMacroblockSize * uint32_t(job.macroblockCount),
-            uint32_t(job.rows) << picture.vReduction);
-    StoreMacroblocks(state, job);
-    return {true, isIntact && copier.IsComplete(), isOpaque};
+    DecodedSlices decoded = {true, true};
+    for (auto job = jobs.begin(); job != jobs.end();) {
+        OpenSlice open[kSlicesTogether];
+        SliceParts parts[kSlicesTogether];
+        uint32_t count = 0;
+        for (; job != jobs.end() && count < kSlicesTogether; ++job) {
+            job->isStored = ParseSliceHeader(*job, open[count].header);
+            if (!job->isStored) {
+                decoded = {false, false};
+                continue;
+            }
+            open[count].job = &*job;
+            parts[count] = TakeParts(state, state.slices[count], open[count]);
+            ++count;
+        }
+        SelectLevelDecoder(picture.instructionSet).decode(parts, count);
+        for (uint32_t i = 0; i < count; ++i) {
+            const bool isOpaque = StoreSlice(state, state.slices[i].coefficients, open[i]);
+            decoded.isOpaque = decoded.isOpaque && isOpaque;
+            decoded.isIntact = decoded.isIntact && parts[i].isIntact && open[i].copier.IsComplete();
+        }
+    }
+    return decoded;
 }
 
 } // namespace ProResDecoder

@@ -1,4 +1,4 @@
-// Decodes one slice and stores its pixels.
+// Decodes slices and stores their pixels.
 #pragma once
 
 #include "Decoder/LevelDecoder.h"
@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <span>
 
 namespace ProResDecoder {
 
@@ -26,11 +27,14 @@ struct alignas(64) SliceState {
     CoefficientPlaces lumaPlaces[ProResCodec::kLog2MaxSliceWidth + 1];
     CoefficientPlaces chromaPlaces[ProResCodec::kLog2MaxSliceWidth + 1];
 
-    alignas(64) int16_t coefficients[2 * ProResCodec::kMaxSliceCoefficients];
+    struct Slice {
+        alignas(64) int16_t coefficients[2 * ProResCodec::kMaxSliceCoefficients];
+        uint8_t data[kMaxSliceBytes + 4 * kPartPadding]; // its parts
+    };
+    Slice slices[kSlicesTogether];
     alignas(64) int16_t samples[ProResCodec::kMaxBlocksPerMacroblock * ProResCodec::kBlockSamples];
     // Of a macroblock that the picture's right edge cuts: 16 rows of the largest pixels.
     alignas(64) uint8_t edge[16 * 16 * 16];
-    uint8_t data[kMaxSliceBytes + 4 * kPartPadding]; // the parts of the slice
 };
 
 struct SliceHeader {
@@ -45,12 +49,12 @@ struct SliceHeader {
 // False when the slice is invalid.
 bool ParseSliceHeader(const SliceJob& job, SliceHeader& header);
 
-struct DecodedSlice {
-    bool isStored;
+struct DecodedSlices {
     bool isIntact;
     bool isOpaque;
 };
 
-DecodedSlice DecodeSlice(SliceState& state, const SliceJob& job);
+// Any number of one macroblock row, all placed. Those with a damaged header aren't stored.
+DecodedSlices DecodeSlices(SliceState& state, std::span<SliceJob> jobs);
 
 } // namespace ProResDecoder

@@ -41,6 +41,29 @@ struct TwoLanes {
             _mm256_cvtepu8_epi32(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(bytes))));
     }
 
+    struct Chroma {
+        Integers cb;
+        Integers cr;
+    };
+    // The pair's own chroma and its neighbour's, side by side, become the terms of each pixel's
+    // sum.
+    static Chroma ReadDoubledChroma(const uint8_t* pairs) {
+        const __m256i own = Load(pairs);
+        const __m256i neighbours = Load(pairs + 6); // in the odd words, where `own` has luma
+        const __m256i both = _mm256_xor_si256(_mm256_blend_epi16(own, neighbours, 0xAA),
+                                              _mm256_set1_epi16(INT16_MIN));
+        const __m256i cb = _mm256_broadcastsi128_si256(
+            _mm_setr_epi8(0, 1, 0, 1, 0, 1, 2, 3, 8, 9, 8, 9, 8, 9, 10, 11));
+        const __m256i cr = _mm256_broadcastsi128_si256(
+            _mm_setr_epi8(4, 5, 4, 5, 4, 5, 6, 7, 12, 13, 12, 13, 12, 13, 14, 15));
+        const __m256i ones = _mm256_set1_epi16(1);
+        return {Integers(_mm256_madd_epi16(_mm256_shuffle_epi8(both, cb), ones)),
+                Integers(_mm256_madd_epi16(_mm256_shuffle_epi8(both, cr), ones))};
+    }
+    static __m256i Load(const uint8_t* bytes) {
+        return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(bytes));
+    }
+
     static Integers InterleaveLower(Integers a, Integers b) {
         return Integers(_mm256_unpacklo_epi32(__m256i(a), __m256i(b)));
     }
@@ -70,6 +93,10 @@ struct TwoLanes {
 
     template<bool Streams>
     static void Store(uint8_t* dst, int32_t laneBytes, Integers a) {
+        if (!Streams && laneBytes == 16) {
+            _mm256_storeu_si256(reinterpret_cast<__m256i*>(dst), __m256i(a));
+            return;
+        }
         const __m128i lower = _mm256_castsi256_si128(__m256i(a));
         const __m128i upper = _mm256_extracti128_si256(__m256i(a), 1);
         if constexpr (Streams) { // only 16 bytes are known to be aligned

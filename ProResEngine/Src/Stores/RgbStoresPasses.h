@@ -155,14 +155,9 @@ struct RgbForm {
     // converted: odd pixels take the mean of the chroma on both sides. All chroma is doubled here,
     // and its weights are halved, so that the mean needs no rounding.
     static Pixels ConvertPairs(const Weights& weights, const uint8_t* pairs) {
-        const Integers own = Read(pairs), next = Read(pairs + 8);
-        const Integers chroma = (own & 0xFFFF) - 32768;
-        const Integers even = chroma + chroma, odd = chroma + ((next & 0xFFFF) - 32768);
-        const Integers first = Lanes::InterleaveLower(even, odd);
-        const Integers second = Lanes::InterleaveUpper(even, odd);
-        const Floats u = Lanes::ToFloats(Lanes::JoinLower(first, second));
-        const Floats v = Lanes::ToFloats(Lanes::JoinUpper(first, second));
-        const Floats y = Lanes::ToFloats((own >> 16) - 4096) * weights.luma;
+        const auto [cb, cr] = Lanes::ReadDoubledChroma(pairs);
+        const Floats u = Lanes::ToFloats(cb), v = Lanes::ToFloats(cr);
+        const Floats y = Lanes::ToFloats((Read(pairs) >> 16) - 4096) * weights.luma;
         return {v * weights.redOfCr + y, (u * weights.greenOfCb + v * weights.greenOfCr) + y,
                 u * weights.blueOfCb + y};
     }

@@ -32,6 +32,19 @@ struct OneLane {
         return Integers(_mm_unpacklo_epi16(words, _mm_setzero_si128()));
     }
 
+    struct Chroma {
+        Integers cb;
+        Integers cr;
+    };
+    static Chroma ReadDoubledChroma(const uint8_t* pairs) {
+        const Integers own = (Integers(Load16Bytes(pairs)) & 0xFFFF) - 32768;
+        const Integers next = (Integers(Load16Bytes(pairs + 8)) & 0xFFFF) - 32768;
+        const Integers even = own + own, odd = own + next;
+        const Integers first = InterleaveLower(even, odd), second = InterleaveUpper(even, odd);
+        return {Integers(_mm_unpacklo_epi64(__m128i(first), __m128i(second))),
+                Integers(_mm_unpackhi_epi64(__m128i(first), __m128i(second)))};
+    }
+
     static Integers InterleaveLower(Integers a, Integers b) {
         return Integers(_mm_unpacklo_epi32(__m128i(a), __m128i(b)));
     }

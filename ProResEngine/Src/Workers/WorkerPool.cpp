@@ -26,19 +26,19 @@ bool WorkerPool::StartThreads() {
         pthread_cond_init(&mAllIdle))
         return false;
     const auto main = [](void* argument) -> void* {
-        const Worker& worker = *static_cast<Worker*>(argument);
-        worker.pool->WorkerMain(worker.index);
+        const Thread& thread = *static_cast<Thread*>(argument);
+        thread.pool->WorkerMain(thread.index);
         return nullptr;
     };
     pthread_mutex_lock(&mLock);
-    for (Worker& worker : mWorkers) {
-        worker.pool = this;
-        worker.index = mStarted;
-        if (pthread_create(&worker.thread, nullptr, main, &worker) != 0)
+    for (Thread& thread : mThreads) {
+        thread.pool = this;
+        thread.index = mStarted + HasCaller();
+        if (pthread_create(&thread.thread, nullptr, main, &thread) != 0)
             break;
         ++mStarted;
     }
-    const bool complete = mStarted == mWorkers.size();
+    const bool complete = mStarted == mThreads.size();
     if (complete)
         WaitUntilIdle();
     pthread_mutex_unlock(&mLock);
@@ -51,32 +51,36 @@ WorkerPool::~WorkerPool() {
     pthread_cond_broadcast(&mWorkAvailable);
     pthread_mutex_unlock(&mLock);
     for (uint32_t i = 0; i < mStarted; ++i)
-        pthread_join(&mWorkers[i].thread, nullptr);
+        pthread_join(&mThreads[i].thread, nullptr);
     pthread_cond_destroy(&mAllIdle);
     pthread_cond_destroy(&mWorkAvailable);
     pthread_mutex_destroy(&mLock);
 }
 
 void WorkerPool::RunJobs(uint32_t jobCount, const Job& job) {
-    if (mWorkers.size() == 1 && !mHook) {
-        // The caller would only wait, on a busy machine twice: for the worker to wake, and to wake
-        // itself. A worker that a hook has prepared does the work, though.
-        for (uint32_t i = 0; i < jobCount; ++i)
-            job(0, i);
-        return;
-    }
     pthread_mutex_lock(&mLock);
     mJob = &job;
     mNextJob = 0;
     mEndJob = jobCount;
     pthread_cond_broadcast(&mWorkAvailable);
+    if (HasCaller())
+        TakeJobs(0);
     WaitUntilIdle();
     pthread_mutex_unlock(&mLock);
 }
 
+void WorkerPool::TakeJobs(uint32_t worker) {
+    while (mNextJob != mEndJob) {
+        const uint32_t job = mNextJob++;
+        pthread_mutex_unlock(&mLock);
+        (*mJob)(worker, job);
+        pthread_mutex_lock(&mLock);
+    }
+}
+
+// A thread that sleeps through all jobs is idle as well.
 void WorkerPool::WaitUntilIdle() {
-    mBusy = true;
-    while (mBusy)
+    while (mNextJob != mEndJob || mIdleCount != mThreads.size())
         pthread_cond_wait(&mAllIdle, &mLock);
 }
 
@@ -85,16 +89,9 @@ void WorkerPool::WorkerMain(uint32_t worker) noexcept {
     if (mHook)
         mHook();
     while (!mQuit) {
-        while (mNextJob != mEndJob) {
-            const uint32_t job = mNextJob++;
-            pthread_mutex_unlock(&mLock);
-            (*mJob)(worker, job);
-            pthread_mutex_lock(&mLock);
-        }
-        if (++mIdleCount == mWorkers.size() && mBusy) {
-            mBusy = false;
+        TakeJobs(worker);
+        if (++mIdleCount == mThreads.size())
             pthread_cond_signal(&mAllIdle);
-        }
         pthread_cond_wait(&mWorkAvailable, &mLock);
         --mIdleCount;
     }

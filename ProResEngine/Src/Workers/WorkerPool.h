@@ -25,27 +25,31 @@ public:
     WorkerPool(const WorkerPool&) = delete;
     WorkerPool& operator=(const WorkerPool&) = delete;
 
-    // Jobs start in their order; returns when all are done. One call at a time. A single worker
-    // without a hook leaves them to the calling thread.
+    // Jobs start in their order; returns when all are done. One call at a time. Without a hook the
+    // calling thread is the first worker: it starts at once while the others wake.
     void RunJobs(uint32_t jobCount, const Job& job);
 
-    uint32_t Size() const { return uint32_t(mWorkers.size()); }
+    uint32_t Size() const { return uint32_t(mThreads.size()) + HasCaller(); }
 
 private:
-    struct Worker {
+    struct Thread {
         WorkerPool* pool = nullptr;
         uint32_t index = 0;
         ProResThreads::pthread_t thread;
     };
 
-    WorkerPool(uint32_t count, StartHook hook) : mWorkers(count), mHook(hook) {}
+    WorkerPool(uint32_t count, StartHook hook) : mHook(hook), mThreads(count - HasCaller()) {}
+    // A hook prepares threads for the work, and the caller's isn't among them.
+    bool HasCaller() const { return !mHook; }
     bool StartThreads();
-    void WaitUntilIdle();
     void WorkerMain(uint32_t worker) noexcept;
+    // These two hold the lock, except while a job runs or they wait.
+    void TakeJobs(uint32_t worker);
+    void WaitUntilIdle();
 
-    std::vector<Worker> mWorkers;
+    const StartHook mHook;
+    std::vector<Thread> mThreads;
     uint32_t mStarted = 0;
-    StartHook mHook;
 
     ProResThreads::pthread_mutex_t mLock; // guards all that follows
     ProResThreads::pthread_cond_t mWorkAvailable;
@@ -53,7 +57,6 @@ private:
     const Job* mJob = nullptr;
     uint32_t mNextJob = 0;
     uint32_t mEndJob = 0;
-    uint32_t mIdleCount = 0;
-    bool mBusy = false; // cleared by the worker that leaves all of them idle
+    uint32_t mIdleCount = 0; // threads that wait for work
     bool mQuit = false;
 };

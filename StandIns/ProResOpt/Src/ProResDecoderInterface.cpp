@@ -6,6 +6,8 @@
 #include <Calls/Calls.h>
 #include <FFmpegBridge/Planes.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <new>
 
@@ -45,22 +47,62 @@ bool Decode(ProResDecoderHandle* engine, const BufferChunk& frame, const OutputL
                                .table = nullptr,
                                .output = {layout.engineLayout, 0, layout.finish}};
     int32_t result = ProResDecoder::DecodeFrame(engine, &frame, &target, nullptr);
-    if (result == ProResDecoder::kDamagedData) {
+    if (result == ProResDecoder::kDamagedData && HoldsPicture(engine, frame)) {
         // What can't be decoded stays as it is: black, then, and no former picture.
         PaintBlack(picture, layout);
         result = ProResDecoder::DecodeFrame(engine, &frame, &target, nullptr);
+        return result == ProResDecoder::kSuccess || result == ProResDecoder::kDamagedData;
     }
-    return result == ProResDecoder::kSuccess || result == ProResDecoder::kDamagedData;
+    return result == ProResDecoder::kSuccess;
 }
+
+// Makes a smaller picture, some rows at a time.
+struct Averaging {
+    static constexpr int kBandRows = 16; // of the smaller one
+
+    const PictureTarget& from;
+    const PictureTarget& to;
+    const uint32_t reduction;
+    std::atomic<bool> works = true;
+
+    static PictureTarget Cut(PictureTarget picture, int top, int rows) {
+        picture.planes[0] += picture.rowSteps[0] * top;
+        picture.height = std::min(rows, picture.height - top);
+        return picture;
+    }
+
+    void AverageBand(int band) noexcept {
+        const int top = band * kBandRows;
+        try {
+            if (!FFmpegBridge::CopyPlanes(Cut(from, top << reduction, kBandRows << reduction),
+                                          Cut(to, top, kBandRows)))
+                works = false;
+        } catch (const std::bad_alloc&) {
+            works = false;
+        }
+    }
+
+    bool Run(ProResDecoderHandle* engine) {
+        ProResDecoder::RunOnWorkers(
+            engine, uint32_t((to.height + kBandRows - 1) / kBandRows),
+            [](void* averaging, uint32_t band) {
+                static_cast<Averaging*>(averaging)->AverageBand(int(band));
+            },
+            this);
+        return works;
+    }
+};
 
 // For sizes that the engine doesn't make in this layout.
 bool DecodeAndAverage(Decoder& decoder, const BufferChunk& frame, const OutputLayout& layout,
-                      int width, int height, const PictureTarget& target) {
+                      int width, int height, const PictureTarget& target, uint32_t reduction) {
+    ProResDecoderHandle* const engine = decoder.engine.get();
+    if (!HoldsPicture(engine, frame)) // the header alone is no reason to take so much memory
+        return false;
     decoder.fullPicture.resize(FFmpegBridge::PictureBytes(layout.format, width, height));
     const PictureTarget full =
         FFmpegBridge::LayOutPicture(layout.format, width, height, decoder.fullPicture.data());
-    return Decode(decoder.engine.get(), frame, layout, full, 0) &&
-           FFmpegBridge::CopyPlanes(full, target);
+    return Decode(engine, frame, layout, full, 0) && Averaging{full, target, reduction}.Run(engine);
 }
 
 } // namespace
@@ -93,11 +135,10 @@ bool ProResDecoderInterface::DecompressFrameFromBits(const uint8_t* bytes, uint6
         const BorrowedDecoder decoder(optimization == OptimizationTarget::SSE2
                                           ? Processor::InstructionSet::SSE2
                                           : Processor::InstructionSet::AVX2);
-        if (!HoldsPicture(decoder->engine.get(), frame))
-            return false;
         if (downsamplingFactor == 0 || layout->isReducedByEngine)
             return Decode(decoder->engine.get(), frame, *layout, target, downsamplingFactor);
-        return DecodeAndAverage(*decoder, frame, *layout, width, height, target);
+        return DecodeAndAverage(*decoder, frame, *layout, width, height, target,
+                                downsamplingFactor);
     } catch (const std::bad_alloc&) {
         return false;
     }
