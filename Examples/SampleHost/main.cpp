@@ -1,7 +1,9 @@
 // A media engine in small: starts a host session and carries a short film through every codec of
-// the library. How a host calls a codec stands in Samples/Src/Coding.cpp.
+// the library, and exports a longer one with a tone. How a host calls a codec stands in
+// Samples/Src/Coding.cpp, how it exports in Samples/Src/Exporting.cpp.
 #include "CodecRun.h"
 
+#include <Samples/ExportKind.h>
 #include <Samples/Machine.h>
 #include <Samples/MovingPicture.h>
 #include <Session/HostSession.h>
@@ -24,9 +26,9 @@ constexpr int kWidth = 1920, kHeight = 1080, kFrames = 24;
 
 constexpr char kUsage[] =
     "Carries a short film through every codec of the library and prints a table: how fast, how\n"
-    "small, and how near to the original.\n\n"
+    "small, and how near to the original. Then exports a film with a tone into files to play.\n\n"
     "    SampleHost [--no-hardware] [folder]\n\n"
-    "folder         where the first picture of each codec is written (default: pictures)\n"
+    "folder         where the first picture of each codec and the films go (default: pictures)\n"
     "--no-hardware  as on a machine without graphics cards\n";
 
 struct Options {
@@ -122,6 +124,30 @@ bool ShowEncoders(const Options& options, const std::vector<Samples::Picture>& f
     return allWork;
 }
 
+bool ShowExport(const Samples::ExportKind& kind, const std::filesystem::path& folder) {
+    constexpr int kExportFrames = 3 * 24;
+    std::printf("%-28s", kind.name.c_str());
+    std::fflush(stdout);
+    const std::filesystem::path file = folder / kind.fileName;
+    try {
+        kind.write(file, {kExportFrames,
+                          [](int frame) { return Samples::DrawFrame(frame, kWidth, kHeight); }});
+        std::printf("%s\n", file.c_str());
+        return true;
+    } catch (const std::exception& error) {
+        std::printf("failed: %s\n", error.what());
+        return false;
+    }
+}
+
+bool ShowExports(const std::filesystem::path& folder) {
+    std::printf("\nFilms to play, with a tone\n\n");
+    bool allWork = true;
+    for (const Samples::ExportKind& kind : Samples::ExportKinds())
+        allWork = ShowExport(kind, folder) && allWork;
+    return allWork;
+}
+
 } // namespace
 
 int main(int argc, char** argv) {
@@ -145,5 +171,6 @@ int main(int argc, char** argv) {
     const std::vector<Samples::Picture> film = Samples::DrawFilm(kFrames, kWidth, kHeight);
     PrintHead(options->folder);
     const bool codecsWork = ShowCodecs(*options, film);
-    return ShowEncoders(*options, film) && codecsWork ? 0 : 1;
+    const bool encodersWork = ShowEncoders(*options, film);
+    return ShowExports(options->folder) && encodersWork && codecsWork ? 0 : 1;
 }

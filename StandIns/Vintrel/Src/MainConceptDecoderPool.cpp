@@ -9,8 +9,6 @@
 
 using Vintrel::DecoderInstance;
 
-bufstream::~bufstream() = default;
-
 std::shared_ptr<bufstream> MainConceptDecoderPool::BorrowInstance(int32_t key,
                                                                   MainConceptCodec codec) {
     if (Calls::Enter("MainConceptDecoderPool::BorrowInstance"))

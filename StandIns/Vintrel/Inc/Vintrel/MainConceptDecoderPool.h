@@ -2,7 +2,8 @@
 // frames do.
 #pragma once
 
-#include "Vintrel/bufstream.h"
+#include <MainConceptSDK/Bufstreams.h>
+#include <quoncore/Export.h>
 
 #include <cstdint>
 #include <memory>

@@ -1,0 +1,10 @@
+#include "HardwareSelection.h"
+
+namespace exporter {
+
+quoncore::threads::RecursiveMutex& HardwareSelectionMutex() {
+    static quoncore::threads::RecursiveMutex mutex("HardwareEncoders");
+    return mutex;
+}
+
+} // namespace exporter

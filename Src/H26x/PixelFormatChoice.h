@@ -1,0 +1,24 @@
+// Which frames a host has to render, and how the software encoders call them.
+#pragma once
+
+#include "Wendrix/H26xCodec.h"
+
+namespace Wendrix::H26x {
+
+// What a codec takes where nothing else is asked for.
+struct SoftwareFormats {
+    quonmediatypes::PixelFormat large; // more than 576 lines, in BT.709
+    quonmediatypes::PixelFormat small; // in BT.601
+    bool is10Bit;
+};
+
+KrPixelFormat ChoosePixelFormat(const H26xSettings& settings, const SoftwareFormats& formats,
+                                bool isBiplanar, bool usesHardware);
+
+// The encoders' picture code.
+uint32_t SoftwarePictureCode(KrPixelFormat format);
+
+// Whether such rows hold frames of this format and width.
+bool RowsFit(const quonmediatypes::PixelFormat& format, int32_t rowBytes, int32_t width);
+
+} // namespace Wendrix::H26x

@@ -1,0 +1,199 @@
+// Whatever fails, the answer says so, and no half file is left in place of a good one.
+#include "ExportTest.h"
+
+#include "H26x/FileMux.h"
+
+#include <Calls/Calls.h>
+#include <quoncore/modules.h>
+
+#include <csignal>
+#include <utility>
+
+#include <sys/resource.h>
+
+using namespace Wendrix;
+
+namespace {
+
+struct Case {
+    const char* name;
+    Codec codec;
+    int32_t bitrateMode;
+    bool hasSound;
+    BurnType burnType = BurnType::None;
+};
+
+class FailuresTest : public ExportTest, public testing::WithParamInterface<Case> {
+protected:
+    FailuresTest() { WriteOldFile(); }
+
+    void WriteOldFile() const {
+        std::filesystem::remove(File("film.mp4.session")); // of a disc that went well
+        std::ofstream(File("film.mp4")) << "an older film";
+    }
+
+    // The older film and nothing else.
+    void ExpectNothingChanged() const {
+        EXPECT_EQ(FilesLeft(), std::vector<std::string>{"film.mp4"});
+        std::ifstream file(File("film.mp4"));
+        EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(file), {}) == "an older film");
+    }
+
+    int32_t RunCase() const {
+        const Case& test = GetParam();
+        H26xSettings settings = Settings(test.codec);
+        settings.mBitrateMode = test.bitrateMode;
+        settings.mBurnType = test.burnType;
+        if (test.hasSound)
+            AddSound(settings, kAudioCodec_AAC);
+        return Export(test.codec, settings, NoisyFilm(12, 160, 90));
+    }
+};
+
+// Without them the encoder goes by what the session has set, or refuses it later.
+bool IsAdvice(const std::string& entry) {
+    return entry.find("OutVideo") != std::string::npos &&
+           (entry.ends_with("Settings") || entry.ends_with("Defaults") ||
+            entry.ends_with("Performance"));
+}
+
+// Nothing is written beyond this size of a file.
+class FileSizeLimit {
+public:
+    explicit FileSizeLimit(rlim_t bytes) : mSignal(std::signal(SIGXFSZ, SIG_IGN)) {
+        getrlimit(RLIMIT_FSIZE, &mOld);
+        const rlimit limit{bytes, mOld.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FileSizeLimit() {
+        setrlimit(RLIMIT_FSIZE, &mOld);
+        std::signal(SIGXFSZ, mSignal);
+    }
+
+private:
+    void (*const mSignal)(int);
+    rlimit mOld{};
+};
+
+} // namespace
+
+TEST_P(FailuresTest, EveryFailingCallOfTheEncoderAndTheMultiplexerIsAnswered) {
+    Calls::Reset();
+    ASSERT_EQ(RunCase(), 0);
+    const std::map<std::string, uint64_t> calls = Calls::CallCounts();
+    ASSERT_GE(calls.size(), 10u);
+    for (const auto& [entry, count] : calls)
+        for (const uint64_t call : {uint64_t{1}, count}) {
+            if (IsAdvice(entry))
+                continue;
+            SCOPED_TRACE(entry + " " + std::to_string(call));
+            WriteOldFile();
+            Calls::Reset();
+            Calls::Fail(entry, {.call = call});
+            const int32_t result = RunCase();
+            if (Calls::CallCount(entry) < call)
+                continue; // streams aren't equally long each time
+            EXPECT_NE(result, 0);
+            ExpectNothingChanged();
+            EXPECT_EQ(Calls::AliveCounts(), (std::map<std::string, int64_t>{}));
+        }
+    Calls::Reset();
+}
+
+TEST_P(FailuresTest, FullDisksLeaveTheOldFile) {
+    ASSERT_EQ(RunCase(), 0);
+    const auto whole = rlim_t(std::filesystem::file_size(File("film.mp4")));
+    WriteOldFile();
+    for (const rlim_t limit : {rlim_t{0}, rlim_t{1000}, whole / 2, whole * 9 / 10}) {
+        SCOPED_TRACE(limit);
+        {
+            const FileSizeLimit full(limit);
+            EXPECT_NE(RunCase(), 0);
+        }
+        ExpectNothingChanged();
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(All, FailuresTest,
+                         testing::Values(Case{"Meanwhile", Codec::H264, 2, true},
+                                         Case{"TwoPasses", Codec::H264, 3, true},
+                                         Case{"HEVC", Codec::HEVC, 2, false},
+                                         Case{"Disc", Codec::H264, 2, true, BurnType::BluRay}),
+                         [](const auto& test) { return test.param.name; });
+
+using SingleFailuresTest = ExportTest;
+
+TEST_F(SingleFailuresTest, MissingFolderIsNotMade) {
+    for (const bool hasSound : {false, true}) {
+        H26xSettings settings = Settings(Codec::H264);
+        settings.mOutputPath = File("missing/film.mp4").u16string();
+        if (hasSound)
+            AddSound(settings, kAudioCodec_AAC);
+        EXPECT_NE(Export(Codec::H264, settings, NoisyFilm(3, 160, 90)), 0);
+        EXPECT_TRUE(FilesLeft().empty());
+    }
+}
+
+TEST_F(SingleFailuresTest, HEVCNeedsItsModule) {
+    quoncore::utility::HideModule("mc_enc_hevc.dll");
+    EXPECT_FALSE(MakeSession(Codec::HEVC)->Init(Settings(Codec::HEVC)));
+    EXPECT_TRUE(FilesLeft().empty());
+}
+
+TEST_F(SingleFailuresTest, SettingsThatNobodyCanUseAreRefused) {
+    for (const Codec codec : {Codec::H264, Codec::HEVC}) {
+        H26xSettings settings = Settings(codec);
+        settings.mPixelAspectRatio = {1, 0};
+        EXPECT_FALSE(MakeSession(codec)->Init(settings));
+        settings = Settings(codec);
+        settings.mWidth = -160;
+        EXPECT_FALSE(MakeSession(codec)->Init(settings));
+        settings = Settings(codec);
+        settings.mSoftwareEncodeAllowed = false;
+        const auto session = MakeSession(codec);
+        EXPECT_FALSE(session->Init(settings));
+        EXPECT_EQ(session->Finish(0), 1); // it had finished
+    }
+    EXPECT_TRUE(FilesLeft().empty());
+}
+
+TEST_F(SingleFailuresTest, FramesOfAnotherShapeEndTheExport) {
+    const H26xSettings settings = Settings(Codec::H264);
+    const std::vector<char> pixels(1 << 20);
+    struct {
+        int32_t rowBytes, width, height;
+    } const shapes[] = {
+        {160 * 4, 162, 90}, {160 * 4, 160, 92}, {160 * 4 - 4, 160, 90}, {0, 160, 90}};
+    for (const auto& shape : shapes) {
+        const auto session = MakeSession(Codec::H264);
+        ASSERT_TRUE(session->Init(settings));
+        ASSERT_EQ(session->StartVideoPass(0), 0);
+        EXPECT_EQ(session->PushVideoFrame(pixels.data(), 160 * 4, 160, 90), 0);
+        EXPECT_EQ(session->PushVideoFrame(pixels.data(), shape.rowBytes, shape.width, shape.height),
+                  kExport_EncodeError);
+        EXPECT_EQ(session->PushVideoFrame(pixels.data(), 160 * 4, 160, 90), kExport_EncodeError);
+        EXPECT_EQ(session->Finish(0), kExport_EncodeError);
+        EXPECT_TRUE(FilesLeft().empty());
+    }
+}
+
+TEST_F(SingleFailuresTest, SoundOfMoreThan4GiBIsRefused) {
+    H26xSettings settings = Settings(Codec::H264);
+    AddSound(settings, kAudioCodec_AAC);
+    const auto session = MakeSession(Codec::H264);
+    ASSERT_TRUE(session->Init(settings));
+    const float silence[4]{};
+    // Cut to 32 bits it would be these samples.
+    EXPECT_EQ(session->PushAudioBuffer(reinterpret_cast<const char*>(silence),
+                                       (uint64_t{1} << 32) + sizeof(silence)),
+              kExport_AudioEncoderFailed);
+}
+
+// Sparse files: nothing is written.
+TEST_F(SingleFailuresTest, LimitOf3GPPFilesIs4GiB) {
+    std::ofstream(File("large"));
+    std::filesystem::resize_file(File("large"), uint64_t{1} << 32);
+    EXPECT_FALSE(H26x::ExceedsFileLimit(File("large").u16string()));
+    std::filesystem::resize_file(File("large"), (uint64_t{1} << 32) + 1);
+    EXPECT_TRUE(H26x::ExceedsFileLimit(File("large").u16string()));
+}

@@ -1,0 +1,71 @@
+#include "ExportTest.h"
+
+using namespace Wendrix;
+
+namespace {
+
+constexpr const char* kScans[] = {"Progressive ", "MBAFF TFF", "MBAFF BFF"};
+
+struct Case {
+    Codec codec;
+    int numerator;
+    int denominator;
+    int bitrateMode; // 2 one pass, 3 two
+    int fieldType = 0;
+};
+
+} // namespace
+
+class SoftwareExportTest : public ExportTest, public testing::WithParamInterface<Case> {};
+
+// ffprobe, and mediainfo as a witness that shares no code with what wrote the file.
+TEST_P(SoftwareExportTest, GivesTheFilmThatWasAskedFor) {
+    const Case& wanted = GetParam();
+    const bool hasTwoPasses = wanted.bitrateMode == 3;
+    H26xSettings settings = Settings(wanted.codec);
+    settings.mWidth = 320;
+    settings.mHeight = 192; // fields have whole macroblocks
+    settings.mFrameRate = FramesPerSecond(wanted.numerator, wanted.denominator);
+    settings.mBitrateMode = wanted.bitrateMode;
+    settings.mFieldType = wanted.fieldType;
+    settings.mAvgBitrate = 0.5;
+    const int frames = hasTwoPasses ? 250 : 50;
+    ASSERT_EQ(Export(wanted.codec, settings, NoisyFilm(frames, 320, 192)), 0);
+
+    const std::string rate =
+        std::to_string(wanted.numerator) + "/" + std::to_string(wanted.denominator);
+    auto video = Probe(File("film.mp4"), "v:0");
+    EXPECT_EQ(video["codec_name"], wanted.codec == Codec::H264 ? "h264" : "hevc");
+    EXPECT_EQ(video["nb_read_packets"], std::to_string(frames));
+    EXPECT_EQ(video["avg_frame_rate"], rate);
+    EXPECT_EQ(video["r_frame_rate"], rate);
+    EXPECT_EQ(std::stod(video["start_time"]), 0);
+    EXPECT_EQ(video["width"] + "x" + video["height"], "320x192");
+    EXPECT_EQ(video["level"], wanted.codec == Codec::H264 ? "41" : "123");
+    EXPECT_EQ(video["color_primaries"] + video["color_transfer"] + video["color_space"],
+              "smpte170msmpte170msmpte170m");
+    if (hasTwoPasses) {
+        EXPECT_NEAR(std::stod(video["bit_rate"]), 5e5, 5e5 * 0.03);
+    }
+    EXPECT_EQ(MediaInfo(File("film.mp4"), "Video;%FrameCount% %FrameRate_Num%/%FrameRate_Den%"),
+              std::to_string(frames) + " " + rate);
+    EXPECT_EQ(MediaInfo(File("film.mp4"), "Video;%ScanType% %ScanOrder%"),
+              kScans[wanted.fieldType]);
+    EXPECT_EQ(FilesLeft(), std::vector<std::string>{"film.mp4"});
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, SoftwareExportTest,
+    testing::Values(Case{Codec::H264, 24000, 1001, 2}, Case{Codec::H264, 25, 1, 2},
+                    Case{Codec::H264, 60000, 1001, 2}, Case{Codec::H264, 24000, 1001, 3},
+                    Case{Codec::H264, 25, 1, 3}, Case{Codec::H264, 60000, 1001, 3},
+                    Case{Codec::H264, 25, 1, 2, 1}, Case{Codec::H264, 25, 1, 2, 2},
+                    Case{Codec::HEVC, 24000, 1001, 2}, Case{Codec::HEVC, 25, 1, 2},
+                    Case{Codec::HEVC, 60000, 1001, 2}, Case{Codec::HEVC, 24000, 1001, 3},
+                    Case{Codec::HEVC, 25, 1, 3}, Case{Codec::HEVC, 60000, 1001, 3}),
+    [](const auto& test) {
+        const Case& wanted = test.param;
+        return std::string(wanted.codec == Codec::H264 ? "H264" : "HEVC") + "_" +
+               std::to_string(wanted.numerator) + (wanted.bitrateMode == 3 ? "_TwoPasses" : "") +
+               (wanted.fieldType ? "_Fields" + std::to_string(wanted.fieldType) : "");
+    });
