@@ -1,9 +1,8 @@
 // What every decompressor owes its host when a frame is damaged: no memory but the picture's is
 // written, none but the frame's is read, and a success means a picture.
-#include "CodecTest.h"
+#include "KindTest.h"
 
 #include <Samples/Coding.h>
-#include <Samples/Machine.h>
 #include <Samples/MovingPicture.h>
 
 extern "C" {
@@ -23,14 +22,7 @@ namespace {
 
 constexpr int kGuard = 6; // columns to the right of the picture
 
-// Before the session of each test starts.
-struct MachineWithHardware {
-    std::vector<Samples::InstalledHardware> hardware = Samples::InstallHardware();
-};
-
-class DamagedFrames : MachineWithHardware,
-                      public CodecTest,
-                      public testing::WithParamInterface<Kind> {
+class DamagedFrames : public KindTest {
 protected:
     void SetUp() override {
         av_log_set_level(AV_LOG_QUIET); // it finds more damage than a log can hold
@@ -74,23 +66,11 @@ protected:
     std::optional<Samples::BegunDecompressor> mDecompressor;
 };
 
-// Rows that are stored as they are have no damage to find, and thousands of large pictures take
-// minutes.
+// Rows that are stored as they are have no damage to find.
 std::vector<Kind> CompressedKinds() {
-    constexpr int kMostPixels = 512 * 512;
-    std::vector<Kind> kinds = Samples::Kinds();
-    std::erase_if(kinds, [](const Kind& kind) {
-        return kind.onlyCopies || kind.leastWidth * kind.leastHeight > kMostPixels;
-    });
+    std::vector<Kind> kinds = SmallKinds();
+    std::erase_if(kinds, [](const Kind& kind) { return kind.onlyCopies; });
     return kinds;
-}
-
-std::string CaseName(const testing::TestParamInfo<Kind>& info) {
-    std::string name;
-    for (const char character : info.param.name)
-        if (std::isalnum(uint8_t(character)))
-            name += character;
-    return name;
 }
 
 } // namespace
@@ -146,4 +126,4 @@ TEST_P(DamagedFrames, PicturesOfNoOrAnySize) {
         Decodes(mFrame, width, height);
 }
 
-INSTANTIATE_TEST_SUITE_P(Codecs, DamagedFrames, testing::ValuesIn(CompressedKinds()), CaseName);
+INSTANTIATE_TEST_SUITE_P(Codecs, DamagedFrames, testing::ValuesIn(CompressedKinds()), KindTestName);

@@ -57,7 +57,7 @@ std::optional<Options> Parse(int argc, char** argv) {
 
 std::string Rate(double framesPerSecond) {
     char text[16];
-    std::snprintf(text, sizeof(text), "%.0f", framesPerSecond);
+    std::snprintf(text, sizeof(text), "%.*f", framesPerSecond < 10 ? 1 : 0, framesPerSecond);
     return framesPerSecond > 0 ? text : "-";
 }
 
@@ -74,8 +74,21 @@ std::string FileName(std::string name) {
     return name + ".png";
 }
 
+// False, and a word to the user, when no pictures can be written there.
+bool StartFolder(const std::filesystem::path& folder, const Samples::Picture& original) {
+    try {
+        std::filesystem::create_directories(folder);
+        Samples::WritePng(folder / "Original.png", original);
+        return true;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "No place for pictures: %s\n", error.what());
+        return false;
+    }
+}
+
 void PrintHead(const std::filesystem::path& folder) {
-    std::printf("%d frames of %d x %d through every codec; the first picture of each is in %s\n\n"
+    std::printf("%d frames of %d x %d through every codec; the first picture of each is in %s,\n"
+                "beside Original.png\n\n"
                 "%-28s%9s %11s %14s   %s\n%-28s%9s %11s\n",
                 kFrames, kWidth, kHeight, folder.c_str(), "", "compress", "decompress",
                 "bytes a frame", "to the original", "", "frames/s", "frames/s");
@@ -156,19 +169,14 @@ int main(int argc, char** argv) {
         std::fputs(kUsage, options ? stdout : stderr);
         return options ? 0 : 2;
     }
-    std::error_code error;
-    std::filesystem::create_directories(options->folder, error);
-    if (error) {
-        std::fprintf(stderr, "Can't make the folder %s: %s\n", options->folder.c_str(),
-                     error.message().c_str());
-        return 1;
-    }
 
     // Hardware has to be there when the codecs register themselves.
     const auto hardware = options->hasHardware ? Samples::InstallHardware()
                                                : std::vector<Samples::InstalledHardware>();
     const Session::HostSession session({.terminateLibrary = Wendrix::Terminate});
     const std::vector<Samples::Picture> film = Samples::DrawFilm(kFrames, kWidth, kHeight);
+    if (!StartFolder(options->folder, film.front()))
+        return 1;
     PrintHead(options->folder);
     const bool codecsWork = ShowCodecs(*options, film);
     const bool encodersWork = ShowEncoders(*options, film);

@@ -22,6 +22,7 @@
 #include <quonmediatypes/AudioChannels.h>
 #include <quonmediatypes/MediaTypes.h>
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -157,7 +158,8 @@ public:
     std::shared_ptr<Kep::File> mHWOutputFile;
 
     // Chooses an encoder: a free hardware encoder that takes the settings, else software. False
-    // leaves nothing behind, and the session is finished.
+    // leaves nothing behind, and the session is finished. A session exports once: a further Init
+    // answers false and changes nothing.
     bool Init(const H26xSettings& settings);
     bool Init(bool encodeVideo, bool encodeAudio, const quonmediatypes::FrameRate& frameRate,
               int32_t width, int32_t height,
@@ -228,8 +230,9 @@ protected:
     virtual bool NeedsSdtpTableRedaction(bool usedHardware) = 0;
 
 public:
-    // The stream's parameter sets, with start codes, where the software encoder writes H.264. `size` is
-    // the buffer's before and theirs after the call. HEVC sessions answer 0 and change nothing.
+    // The stream's parameter sets, with start codes, where the software encoder writes H.264.
+    // `size` is the buffer's before and theirs after the call. HEVC sessions answer 0 and change
+    // nothing.
     virtual int32_t GetParameterSets([[maybe_unused]] uint8_t* buffer,
                                      [[maybe_unused]] int32_t& size) {
         return kExport_Success;
@@ -301,6 +304,9 @@ private:
     bool mWriteSeparateFiles = false;
     bool mMuxesMeanwhile = false; // the file is written during the encode
     bool mPassStarted = false;
+    bool mIsPushing = false;
+    int32_t mPass = 0;
+    std::array<int64_t, 2> mPassFrames{};   // that the software encoder took in each pass
     std::atomic<bool> mEncodeError = false; // never cleared
     std::optional<int32_t> mResult;         // of Finish
 

@@ -77,6 +77,8 @@ int32_t Export(H26xCodec& session, const H26xSettings& settings, const FilmSourc
     if (!session.Init(settings))
         return kExport_Failed;
     SoundPusher pusher(session, sound, settings.mAudioSamplesPerBuffer * size_t(channels));
+    if (!settings.mEncodeVideo)
+        return session.Finish(pusher.PushUpTo(1));
     int32_t result = kExport_Success;
     for (int32_t pass = 0; pass < session.DesiredVideoPasses() && result == 0; ++pass) {
         const bool isLast = pass + 1 == session.DesiredVideoPasses();

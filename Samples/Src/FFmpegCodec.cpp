@@ -87,7 +87,7 @@ void WritePng(const std::string& path, const Picture& picture) {
     Check(encoder != nullptr, reason);
     const Frame png = encoder->Encode(View(picture));
     std::ofstream file(path, std::ios::binary);
-    if (!file.write(reinterpret_cast<const char*>(png.data()), std::streamsize(png.size())))
+    if (!file.write(reinterpret_cast<const char*>(png.data()), std::streamsize(png.size())).flush())
         throw std::runtime_error("can't write " + path);
 }
 

@@ -8,7 +8,9 @@
 #include <AMF/ComponentNames.h>
 #include <quoncore/config.h>
 
+#include <algorithm>
 #include <optional>
+#include <utility>
 
 namespace Wendrix {
 
@@ -84,7 +86,9 @@ const quoncore::config::InitializerRegistrar gRegistrar("Wendrix::AMFDecoder", 4
 } // namespace
 
 AMFDecoder::~AMFDecoder() {
-    AMFDecoder::EndDecompression();
+    do
+        AMFDecoder::EndDecompression();
+    while (CurrentSession()); // the last completion function has begun another one
 }
 
 bool AMFDecoder::Initialize() {
@@ -211,13 +215,25 @@ CodecErrorType AMFDecoder::DecompressPixelsMultipleSamplesAsync(
     return answer;
 }
 
+// Afterwards the host may free its frames, and what its completion functions use: also when another
+// thread, or such a function, has ended the session and isn't through yet.
 void AMFDecoder::EndDecompression() {
     std::unique_lock lock(mMutex);
-    const std::shared_ptr<Session> session = std::move(mSession);
-    mSession = nullptr;
+    const std::shared_ptr<Session> session = std::exchange(mSession, nullptr);
+    std::erase_if(mEndedSessions, [](const auto& ended) { return ended.expired(); });
+    if (session)
+        mEndedSessions.push_back(session);
+    std::vector<std::shared_ptr<Session>> ended;
+    for (const std::weak_ptr<Session>& each : mEndedSessions)
+        if (auto stillThere = each.lock())
+            ended.push_back(std::move(stillThere));
     lock.unlock();
+
     if (session)
         session->End();
+    if (std::ranges::none_of(ended, &Session::IsPollThread)) // they would wait for each other
+        for (const std::shared_ptr<Session>& each : ended)
+            each->WaitUntilEnded();
 }
 
 } // namespace Wendrix

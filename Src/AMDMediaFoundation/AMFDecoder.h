@@ -3,7 +3,9 @@
 #include "AMDMediaFoundation/AMFSharedContext.h"
 #include "Wendrix/DecompressorBase.h"
 
+#include <memory>
 #include <mutex>
+#include <vector>
 
 namespace Wendrix {
 
@@ -55,6 +57,7 @@ private:
     std::shared_ptr<AMDMediaFoundation::AMFSharedContext> mContext;
     std::mutex mMutex; // guards what follows: a completion function may end the session
     std::shared_ptr<Session> mSession;
+    std::vector<std::weak_ptr<Session>> mEndedSessions; // their threads may still run
     DecompressorOutput mDecoderOutput{};
     DecompressorOutput mConverterOutput{};
 };

@@ -104,7 +104,8 @@ void DecodingSession::End() {
     if (mPollThread.IsRunning() && !IsPollThread())
         mPendingFrames.WaitUntilNone(kPatience);
     mPollThread.RequestStop();
-    mPollThread.WaitForStop();
+    if (!IsPollThread())
+        WaitUntilEnded();
     mConverter.End();
     {
         const AMFLock lock(mCriticalSection);
@@ -112,6 +113,11 @@ void DecodingSession::End() {
             mDecoder->Terminate();
     }
     mSlot.Release();
+}
+
+void DecodingSession::WaitUntilEnded() {
+    const std::scoped_lock lock(mStopMutex);
+    mPollThread.WaitForStop();
 }
 
 CodecErrorType DecodingSession::PrepareSize(AMFSize size) {
@@ -207,6 +213,7 @@ void DecodingSession::PollThread::Run() {
     while (!StopRequested())
         if (!session->DeliverOne())
             amf_sleep(1);
+    session->mPollThreadID = std::thread::id(); // others may get it
 }
 
 // A completion function may submit samples: nobody else takes the output then.

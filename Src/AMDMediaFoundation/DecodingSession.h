@@ -9,6 +9,7 @@
 #include <AMF/Thread.h>
 
 #include <atomic>
+#include <mutex>
 #include <span>
 #include <string_view>
 
@@ -33,6 +34,9 @@ public:
     // Waits for pictures that are nearly there, and drops the others with their requests. Called in
     // a completion function it doesn't wait.
     void End();
+    // For everybody but the thread of the session: no completion function runs any more.
+    void WaitUntilEnded();
+    bool IsPollThread() const { return mPollThreadID == std::this_thread::get_id(); }
 
     // Pictures of any size can be asked for. Those of this one and of the decoder's own come
     // without making the converter start anew. InvalidArgument when it doesn't have the size.
@@ -63,7 +67,6 @@ private:
     amf::AMFSize ReadStreamSize();
     bool DrainCompletely();
 
-    bool IsPollThread() const { return mPollThreadID == std::this_thread::get_id(); }
     void WaitForOutput();
     bool DeliverOne();
     CodecErrorType CopyDecodedBuffer(const FrameRequest& request,
@@ -78,6 +81,7 @@ private:
     PendingFrames mPendingFrames;
     std::atomic<bool> mIsDrained = false;
     std::atomic<std::thread::id> mPollThreadID;
+    std::mutex mStopMutex; // one at a time waits for the thread
     PollThread mPollThread{*this};
 };
 

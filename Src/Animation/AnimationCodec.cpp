@@ -2,6 +2,7 @@
 
 #include "Animation/RLECoder.h"
 #include "Framework/Failure.h"
+#include "Framework/PixelRows.h"
 #include "Wendrix/CodecFactory.h"
 
 #include <quoncore/config.h>
@@ -55,7 +56,8 @@ CodecErrorType AnimationCompressor::BeginCompression(int width, int height, bool
     return CodecErrorType::None;
 }
 
-CodecErrorType AnimationCompressor::CompressPixels(const void* pixels, size_t, int rowBytes,
+CodecErrorType AnimationCompressor::CompressPixels(const void* pixels, size_t pixelBytes,
+                                                   int rowBytes,
                                                    std::shared_ptr<RecycledMemory>& output,
                                                    size_t& outputSize) {
     outputSize = 0;
@@ -66,6 +68,11 @@ CodecErrorType AnimationCompressor::CompressPixels(const void* pixels, size_t, i
     if (largest == 0)
         return Fail(kTraceCategory, CodecErrorType::Failed, mWidth, " x ", mHeight,
                     " is too large for a frame");
+    if (!Framework::HoldsPicture(pixels, pixelBytes, rowBytes, quonmediatypes::kPixelFormat_argb,
+                                 mWidth, mHeight))
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, pixelBytes,
+                    " bytes in rows of ", rowBytes, " don't hold ", mWidth, " x ", mHeight,
+                    " pixels");
     output = RecycledMemory::Create(largest);
     if (!output->Data())
         return Fail(kTraceCategory, CodecErrorType::Failed, "no memory for ", largest, " bytes");
@@ -120,6 +127,8 @@ CodecErrorType AnimationDecompressor::DecompressPixelsMultipleSamplesAsync(
     if (outputs.size() < samples.size())
         return Fail(kTraceCategory, CodecErrorType::InvalidArgument, outputs.size(),
                     " pixel buffers for ", samples.size(), " samples");
+    // A completion may drop the last other reference.
+    const auto self = SharedAs<AnimationDecompressor>();
     for (size_t i = 0; i < samples.size(); ++i) {
         const RecycledMemory* sample = samples[i].get();
         const CodecErrorType result =

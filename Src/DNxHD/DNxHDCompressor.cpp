@@ -1,6 +1,7 @@
 #include "DNxHD/DNxHDCompressor.h"
 
 #include "Framework/Failure.h"
+#include "Framework/PixelRows.h"
 
 #include <Plexar/Copy.h>
 #include <quoncore/debug.h>
@@ -80,6 +81,9 @@ CodecErrorType DNxHDCompressor::BeginCompression(int width, int height, bool, in
                     parameterBytes.size(), " bytes");
     if (mEncoder)
         return Fail(kTraceCategory, CodecErrorType::Failed, "a compression has begun before");
+    if (std::max(width, height) > UINT16_MAX) // sizes have 16 bits in the frame
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no frame has ", width, " x ", height,
+                    " pixels");
     std::memcpy(&parameters, parameterBytes.data(), sizeof(parameters));
     // Parameters that were made for another format would describe samples that aren't there.
     if (const HostFormat* const host = FindHostFormat(format))
@@ -156,9 +160,7 @@ CodecErrorType DNxHDCompressor::CompressPixels(const void* pixels, size_t pixelB
     outputSize = 0;
     if (!mEncoder)
         return Fail(kTraceCategory, CodecErrorType::Failed, "no compression has begun");
-    const int64_t rowLength = std::abs(int64_t(rowBytes));
-    if (!pixels || rowLength < UncompressedPixelFormatRowBytes(mFormat, mWidth) ||
-        int64_t(pixelBytes) < rowLength * mHeight)
+    if (!Framework::HoldsPicture(pixels, pixelBytes, rowBytes, mFormat, mWidth, mHeight))
         return Fail(kTraceCategory, CodecErrorType::InvalidArgument, pixelBytes,
                     " bytes in rows of ", rowBytes, " don't hold ", mWidth, " x ", mHeight,
                     " pixels of ", mFormat);

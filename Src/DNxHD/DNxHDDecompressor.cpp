@@ -91,6 +91,7 @@ DNxHDDecompressor::BeginDecompression(int width, int height, PixelFormat format,
     decoderParameters.GetValue("DNxSourceContainsLegacyAlpha", mHasLegacyAlpha);
     mWidth = width;
     mHeight = height;
+    mCodedWidth = CodedWidth(mParameters.compressionID, width);
 
     // Each frame's request counts; this one only saves the first frame some work.
     const HostFormat* delivered = FindDeliveredFormat(format, {.hasAlpha = !mHasLegacyAlpha});
@@ -115,8 +116,7 @@ int DNxHDDecompressor::FindReduction(int width, int height) const {
 DNxHDDecompressor::Plan DNxHDDecompressor::MakePlan(const HostFormat& delivered,
                                                     const PixelFormat& format,
                                                     int reduction) const {
-    const int codedWidth = CodedWidth(mParameters.compressionID, mWidth);
-    const int columns = CountColumns(delivered.layout, codedWidth / reduction);
+    const int columns = CountColumns(delivered.layout, mCodedWidth / reduction);
     return {.width = mWidth / reduction,
             .height = mHeight / reduction,
             .format = format,
@@ -136,7 +136,7 @@ DNxHDDecompressor::Configuration DNxHDDecompressor::FillDecoderParams(const Host
 
     Configuration configuration;
     auto& [frame, picture, options] = configuration;
-    frame.width = CodedWidth(id, mWidth);
+    frame.width = mCodedWidth;
     frame.height = mHeight;
     frame.compressionID = id;
     frame.alphaKind = isPremultiplied ? DNX_ALPHA_PREMULTIPLIED : DNX_ALPHA_STRAIGHT;
@@ -178,8 +178,8 @@ int32_t DNxHDDecompressor::Configure(const Configuration& configuration) {
     return result;
 }
 
-// Finds out where the frame ends.
-CodecErrorType DNxHDDecompressor::CheckFrame(Sample& sample) const {
+// Finds out where the frame ends, and how wide it is coded.
+CodecErrorType DNxHDDecompressor::CheckFrame(Sample& sample) {
     constexpr size_t kIDPlace = 40;
     if (sample.size < kIDPlace + 4)
         return Fail(kTraceCategory, CodecErrorType::Failed, "a frame of ", sample.size, " bytes");
@@ -191,13 +191,24 @@ CodecErrorType DNxHDDecompressor::CheckFrame(Sample& sample) const {
                     mParameters.compressionID);
 
     DNX_CompressedFormat format;
-    format.width = mConfiguration.frame.width;
+    format.width = mCodedWidth;
     format.height = mHeight;
     format.compressionID = id;
     sample.frameBytes = DNX_GetCompressedBufferSize(&format);
-    DNX_FrameInfo info;
-    const int32_t result = DNX_GetInfoFromCompressedFrame(
-        sample.data, uint32_t(std::min(sample.size, sample.frameBytes)), &format, &info);
+    const auto check = [&] {
+        DNX_FrameInfo info;
+        return DNX_GetInfoFromCompressedFrame(
+            sample.data, uint32_t(std::min(sample.size, sample.frameBytes)), &format, &info);
+    };
+    int32_t result = check();
+    if (const int evenWidth = CodedWidth(id, mWidth);
+        result != DNX_NO_ERROR && evenWidth != mWidth) {
+        // Some programs leave an odd width as it is.
+        format.width = mCodedWidth == mWidth ? evenWidth : mWidth;
+        result = check();
+        if (result == DNX_NO_ERROR)
+            mCodedWidth = format.width;
+    }
     if (result != DNX_NO_ERROR)
         return Fail(kTraceCategory, CodecErrorType::Failed, "the frame isn't one of ", mWidth,
                     " x ", mHeight, " pixels: result ", result);

@@ -64,7 +64,7 @@ private:
     Configuration FillDecoderParams(const DNxHD::HostFormat& delivered, int reduction,
                                     int columns) const;
     int32_t Configure(const Configuration& configuration);
-    CodecErrorType CheckFrame(Sample& sample) const;
+    CodecErrorType CheckFrame(Sample& sample);
     std::optional<DNxHD::Opacity> ReadLegacyAlpha(const Sample& sample, DNxHD::LegacyAlpha kind,
                                                   const Plan& plan);
     CodecErrorType Decode(const Sample& sample, const Plan& plan,
@@ -81,6 +81,7 @@ private:
     DNxHD::Parameters mParameters{};
     int mWidth = 0;
     int mHeight = 0;
+    int mCodedWidth = 0; // of the last frame
     bool mHasLegacyAlpha = false;
 };
 

@@ -1,4 +1,4 @@
-#include "EncodeRequest.h"
+#include "Exporter/EncodeRequest.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "HardwareSelection.h"
+#include "Exporter/HardwareSelection.h"
 
 namespace exporter {
 

@@ -1,8 +1,8 @@
 #include "Wendrix/HwAccEncCodecManager.h"
 
+#include "Exporter/HwCodecHelpers.h"
 #include "Framework/DebugSwitches.h"
 #include "Framework/Trace.h"
-#include "HwCodecHelpers.h"
 #include "Wendrix/HWVendors.h"
 
 #include <Pelmora/Pelmora.h>

@@ -1,6 +1,6 @@
-#include "HwCodecHelper.h"
+#include "Exporter/HwCodecHelper.h"
 
-#include "HardwareSelection.h"
+#include "Exporter/HardwareSelection.h"
 #include "Wendrix/EncoderManager.h"
 
 #include <quonmediatypes/PixelFormat.h>

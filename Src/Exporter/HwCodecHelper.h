@@ -1,8 +1,8 @@
 // What the helpers of all vendors have in common.
 #pragma once
 
-#include "EncodeRequest.h"
-#include "HwEncoderSupportChecker.h"
+#include "Exporter/EncodeRequest.h"
+#include "Exporter/HwEncoderSupportChecker.h"
 #include "Wendrix/HwAccEncVideoCodecHelper.h"
 
 #include <memory>

@@ -1,4 +1,4 @@
-#include "HwCodecHelpers.h"
+#include "Exporter/HwCodecHelpers.h"
 
 #include "Framework/Trace.h"
 

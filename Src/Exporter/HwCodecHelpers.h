@@ -1,7 +1,7 @@
 // The helpers of each vendor, for each codec.
 #pragma once
 
-#include "HwCodecHelper.h"
+#include "Exporter/HwCodecHelper.h"
 
 namespace exporter {
 

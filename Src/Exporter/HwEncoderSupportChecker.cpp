@@ -1,6 +1,6 @@
-#include "HwEncoderSupportChecker.h"
+#include "Exporter/HwEncoderSupportChecker.h"
 
-#include "HardwareSelection.h"
+#include "Exporter/HardwareSelection.h"
 
 #include <quoncore/filesupport.h>
 

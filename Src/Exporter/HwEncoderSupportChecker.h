@@ -1,6 +1,6 @@
 #pragma once
 
-#include "EncodeRequest.h"
+#include "Exporter/EncodeRequest.h"
 #include "Wendrix/Encoder.h"
 
 #include <memory>

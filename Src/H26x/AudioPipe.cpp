@@ -12,14 +12,14 @@ constexpr uint32_t kPipeSize = 0x2000000, kPipeChunk = 0x100000;
 constexpr size_t kWriteChunk = 4096;
 constexpr double kClock = 27000000;
 
-int64_t StartTime(const H26xSettings& settings) {
+} // namespace
+
+int64_t SoundStartTime(const H26xSettings& settings) {
     const double rate = settings.mTimelineFrameRate.ToDouble();
     return rate > 0 && settings.mAudioStartFrames > 0
                ? int64_t(double(settings.mAudioStartFrames) * kClock / rate)
                : 0;
 }
-
-} // namespace
 
 uint32_t AudioKind(AudioEncoder& encoder) {
     if (encoder.GetCodec() == kAudioCodec_AAC)
@@ -35,7 +35,7 @@ std::unique_ptr<AudioPipe> AudioPipe::Create(const H26xSettings& settings) {
 
 AudioPipe::AudioPipe(const H26xSettings& settings)
     : mEncoder(settings.mAudioEncoder), mStream(MainConceptSDK::NewPipe(kPipeSize, kPipeChunk)),
-      mSamplesPerBuffer(settings.mAudioSamplesPerBuffer), mTime(StartTime(settings)) {}
+      mSamplesPerBuffer(settings.mAudioSamplesPerBuffer), mTime(SoundStartTime(settings)) {}
 
 void AudioPipe::Begin() {
     const audio_format_info format{.kind = AudioKind(*mEncoder),

@@ -31,6 +31,9 @@ private:
     bool mHasBegun = false;
 };
 
+// Where the sound begins in the film, at 27 MHz.
+int64_t SoundStartTime(const H26xSettings& settings);
+
 // As the multiplexer names the codec.
 uint32_t AudioKind(AudioEncoder& encoder);
 

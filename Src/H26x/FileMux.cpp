@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint32_t kFileBuffer = 0x10000;
 
-// Null settings stand for sound.
+// Null settings stand for sound that begins with the film.
 BufstreamPtr AddStream(mp4_muxer* muxer, const mp4mux_stream_settings* settings,
                        const std::u16string& path) {
     BufstreamPtr reader(MainConceptSDK::OpenFileReader(path, kFileBuffer));
@@ -34,7 +34,9 @@ int32_t MuxFinishedStreams(const MuxSettings& settings, const mp4mux_stream_sett
         return kExport_MultiplexerFailed;
     if (streams.video && !(videoReader = AddStream(muxer.get(), &video, *streams.video)))
         return kExport_MultiplexerFailed;
-    if (streams.audio && !(audioReader = AddStream(muxer.get(), nullptr, *streams.audio)))
+    const mp4mux_stream_settings later{.type = kStreamAudio, .startTime = streams.soundStartTime};
+    const auto* const audio = streams.soundStartTime ? &later : nullptr;
+    if (streams.audio && !(audioReader = AddStream(muxer.get(), audio, *streams.audio)))
         return kExport_MultiplexerFailed;
 
     const bool hasRun = mp4MuxRun(muxer.get()) == 0;

@@ -11,6 +11,7 @@ namespace Wendrix::H26x {
 struct FinishedStreams {
     std::optional<std::u16string> video;
     std::optional<std::u16string> audio;
+    int64_t soundStartTime = 0; // at 27 MHz
 };
 
 // 0, kExport_OutputNotOpened or kExport_MultiplexerFailed, after which `output` may hold a part.

@@ -35,7 +35,13 @@ std::u16string PathOf(quoncore::filesupport::SafeSave& file) {
 } // namespace
 
 int32_t H26xCodec::Finish(int32_t error) {
+    if (mIsPushing) { // the host's sink ends the export that calls it
+        mEncodeError = true;
+        return kExport_EncodeError;
+    }
+    const auto alive = weak_from_this().lock(); // callbacks may drop the session
     if (!mResult) {
+        mResult = error; // for callbacks that finish it again
         const int32_t result = AnswerExceptions([&] { return FinishExport(error); });
         ReleaseAll();
         mResult = result;
@@ -135,6 +141,7 @@ int32_t H26xCodec::MuxToFile(bool usedHardware) {
         streams.video = PathOf(*mVideoSafeSave);
     if (mEncodeAudio)
         streams.audio = PathOf(*mAudioSafeSave);
+    streams.soundStartTime = SoundStartTime(*this);
     mp4mux_stream_settings video;
     mc_video_format format;
     GetVideoStreamSettings(video, format);
@@ -196,6 +203,7 @@ int32_t H26xCodec::DoMPEG2Mux(SafeSavePtr video, SafeSavePtr audio) {
         mp2muxer_set_struct settings{};
         mp2MuxDefaults(&settings, kPreset);
         settings.packetSize = kPacketSize;
+        settings.soundStartTime = SoundStartTime(*this);
         settings.muxRate = int32_t(
             std::min<int64_t>(int64_t{mMPEG2MuxValue} * 1024, std::numeric_limits<int32_t>::max()));
         quoncore::filesupport::SafeSave output(mOutputPath);

@@ -27,7 +27,9 @@ using namespace H26x;
 int32_t H26xCodec::Push(const std::function<int32_t()>& push) {
     if (mEncodeError || mResult)
         return kExport_EncodeError;
+    mIsPushing = true;
     const int32_t result = AnswerExceptions(push, kExport_EncodeError);
+    mIsPushing = false;
     if (result != kExport_Success && result != kExport_NotThisWay)
         mEncodeError = true;
     return result;
@@ -64,7 +66,13 @@ int32_t H26xCodec::EncodeRows(const void* pixels, int32_t rowBytes) {
                    : kExport_EncodeError;
     if (!mPassStarted)
         return Fail(kExport_EncodeError, "a frame before the first pass");
-    return PutSoftwareFrame(pixels, rowBytes, SoftwarePictureCode(mPixelFormat));
+    // Encoders read beyond the notes of the first pass.
+    if (mPass > 0 && mPassFrames[1] == mPassFrames[0])
+        return Fail(kExport_EncodeError, "more frames than the first pass had");
+    const int32_t result = PutSoftwareFrame(pixels, rowBytes, SoftwarePictureCode(mPixelFormat));
+    if (result == kExport_Success)
+        ++mPassFrames[size_t(mPass)];
+    return result;
 }
 
 bool H26xCodec::NeedsRec2020Conversion(const PixelFormat& format) const {
@@ -121,7 +129,7 @@ int32_t H26xCodec::EncodeAudio(const char* data, uint64_t size) {
     if (!mAudioEncoder)
         return kExport_Success;
     AudioEncoder::Bytes encoded;
-    if (size > std::numeric_limits<uint32_t>::max() ||
+    if ((!data && size > 0) || size > std::numeric_limits<uint32_t>::max() ||
         mAudioEncoder->Encode(data, uint32_t(size), encoded) != 0)
         return Fail(kExport_AudioEncoderFailed, "the audio encoder refused a buffer of ", size);
     return WriteAudioToPipe(encoded);

@@ -155,7 +155,8 @@ int32_t H264Codec::GetParameterSets(uint8_t* buffer, int32_t& size) {
 
 void H264Codec::GetVideoStreamSettings(mp4mux_stream_settings& settings,
                                        mc_video_format& format) const {
-    DescribeVideo(*this, kStreamH264, settings, format);
+    const auto frames = Pelmora::SDKToMorlundPixelFormat(mPixelFormat);
+    DescribeVideo(*this, kStreamH264, ColorsOf(*this, frames, 5), settings, format);
 }
 
 } // namespace Wendrix

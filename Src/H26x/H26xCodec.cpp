@@ -30,6 +30,10 @@ H26xCodec::H26xCodec() = default;
 H26xCodec::~H26xCodec() = default;
 
 bool H26xCodec::Init(const H26xSettings& settings) {
+    if (mSessionHelper || mResult) {
+        Fail(kExport_Failed, "a session exports once");
+        return false;
+    }
     H26xSettings::operator=(settings);
     const int32_t result = AnswerExceptions([&] { return StartEncoders(); });
     if (result != kExport_Success)
@@ -100,6 +104,8 @@ int32_t H26xCodec::StartEncoders() {
     mBiplanarSoftware = Pelmora::IsGPUAccelerationAvailable() && ShouldUseBiplanarForSWEncoding();
     mVideoPasses = mBitrateMode == 3 ? 2 : 1;
     mWriteSeparateFiles = mWriteToFile && !mOutputSink.function;
+    if (mWriteSeparateFiles && mOutputPath.empty())
+        return Fail(kExport_OutputNotOpened, "no path for the output");
     mUseHWEncoding = CanUseHWEnc(mHWEncodeWanted);
     SetPixelFormat();
     mSessionHelper = std::make_unique<MainConceptEncoderHelper>();
@@ -113,6 +119,9 @@ int32_t H26xCodec::StartEncoders() {
 }
 
 int32_t H26xCodec::StartVideo() {
+    if (mWidth < 1 || mHeight < 1 || !mFrameRate.HasRate())
+        return Fail(kExport_Failed, "no frames of ", mWidth, " x ", mHeight, " at ",
+                    mFrameRate.ToDouble(), " a second");
     if (mUseHWEncoding)
         ChooseHWEncoder();
     const bool isSoftwareBlocked =

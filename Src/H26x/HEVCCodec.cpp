@@ -1,6 +1,7 @@
 #include "Wendrix/HEVCCodec.h"
 
 #include "Framework/Trace.h"
+#include "H26x/Answers.h"
 #include "H26x/HEVCSettings.h"
 #include "H26x/PassOptions.h"
 #include "H26x/PixelFormatChoice.h"
@@ -56,15 +57,15 @@ void HEVCCodec::UpdateColorSpace() {
     if (mHostColorCodes)
         return;
     krSEIColorCodesRec& codes = mSEIColorCodes;
-    if (mProfile == kProfile_Main10) {
+    const bool is10Bit = mProfile == kProfile_Main10;
+    if (is10Bit)
         mPixelFormat = quonmediatypes::kPixelFormat_VUp7.code;
-        if (mRec2020) {
-            codes.primaries = codes.matrix = 9;
-            codes.transfer = mHDR ? 16 : 14;
-        }
-    } else if (mHeight > 576) {
+    if (mRec2020) { // frames of 8 bits are converted, too
+        codes.primaries = codes.matrix = 9;
+        codes.transfer = mHDR ? 16 : 14;
+    } else if (!is10Bit && mHeight > 576) {
         codes.primaries = codes.transfer = codes.matrix = 1;
-    } else {
+    } else if (!is10Bit) {
         codes.primaries = codes.matrix = mFrameRate.GetFrameDuration() == kDurationAt25 ? 5 : 6;
         codes.transfer = 6;
     }
@@ -80,8 +81,10 @@ int32_t HEVCCodec::CreateSoftwareVideoEncoder() {
         MakeHEVCSettings(*mModule, *this, Pelmora::SDKToMorlundPixelFormat(mPixelFormat));
     mModule->hevcOutVideoChkSettings(GetMCCallbacks(1), settings.get(), 0);
     mHEVCEncoder = mModule->hevcOutVideoNew(GetMCCallbacks(0), settings.get(), 0, -1, 0, 0);
-    if (!mHEVCEncoder || (mEncodeAudio && !mAudioEncoder))
-        return kExport_Failed;
+    if (!mHEVCEncoder)
+        return Fail(kExport_Failed, "the module mc_enc_hevc.dll is missing, or refuses");
+    if (mEncodeAudio && !mAudioEncoder)
+        return Fail(kExport_Failed, "no audio encoder");
     return kExport_Success;
 }
 
@@ -119,7 +122,8 @@ bool HEVCCodec::CanEncodeAndMuxTogether() const {
 
 void HEVCCodec::GetVideoStreamSettings(mp4mux_stream_settings& settings,
                                        mc_video_format& format) const {
-    DescribeVideo(*this, kStreamHEVC, settings, format);
+    const auto frames = Pelmora::SDKToMorlundPixelFormat(mPixelFormat);
+    DescribeVideo(*this, kStreamHEVC, ColorsOf(*this, frames, 6), settings, format);
 }
 
 } // namespace Wendrix

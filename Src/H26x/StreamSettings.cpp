@@ -48,12 +48,14 @@ void WriteColors(const H26xSettings& settings, const SignalledColors& colors,
 
 int64_t BitRate(double megabits) {
     constexpr double kLargest = std::numeric_limits<int32_t>::max();
-    return int64_t(std::clamp(megabits * 1000000, 0.0, kLargest));
+    return int64_t(std::min(std::max(0.0, megabits * 1000000), kLargest)); // NaN is 0
 }
 
 RateLimits RateLimitsOf(const H26xSettings& settings, bool isConstant) {
-    const int64_t target = BitRate(settings.mAvgBitrate);
-    return {target, isConstant ? target : std::max(target, BitRate(settings.mMaxBitrate))};
+    const int64_t target = BitRate(settings.mAvgBitrate), maximum = BitRate(settings.mMaxBitrate);
+    if (isConstant || maximum == 0) // nobody has named one
+        return {target, target};
+    return {std::min(target, maximum), maximum};
 }
 
 std::optional<ExactRate> ExactFrameRate(const quonmediatypes::FrameRate& rate) {
@@ -65,12 +67,15 @@ std::optional<ExactRate> ExactFrameRate(const quonmediatypes::FrameRate& rate) {
 }
 
 PixelAspect ReducedPixelAspect(const quonmediatypes::PixelAspectRatio& ratio) {
+    if (ratio.GetNumerator() < 0 || ratio.GetDenominator() < 0)
+        throw boost::bad_rational("a negative pixel aspect ratio");
     const boost::rational<int32_t> reduced(ratio.GetNumerator(), ratio.GetDenominator());
     return {reduced.numerator(), reduced.denominator()};
 }
 
 void DescribeVideo(const H26xSettings& settings, mp4mux_stream_type type,
-                   mp4mux_stream_settings& stream, mc_video_format& format) {
+                   const SignalledColors& colors, mp4mux_stream_settings& stream,
+                   mc_video_format& format) {
     constexpr double kStepsPerSecond = 10000000;
     format = {};
     if (const double rate = settings.mFrameRate.ToDouble(); rate > 0)
@@ -81,6 +86,9 @@ void DescribeVideo(const H26xSettings& settings, mp4mux_stream_type type,
     }
     format.width = settings.mWidth;
     format.height = settings.mHeight;
+    format.primaries = colors.primaries;
+    format.transfer = colors.transfer;
+    format.matrix = colors.matrix;
     stream = {};
     stream.type = type;
     stream.video = &format;

@@ -27,8 +27,8 @@ void WriteColors(const H26xSettings& settings, const SignalledColors& colors,
 int64_t BitRate(double megabits);
 
 struct RateLimits {
-    int64_t bitRate;
-    int64_t maximumBitRate; // never below the other
+    int64_t bitRate; // never above the other
+    int64_t maximumBitRate;
 };
 RateLimits RateLimitsOf(const H26xSettings& settings, bool isConstant);
 
@@ -47,8 +47,10 @@ struct PixelAspect {
 };
 PixelAspect ReducedPixelAspect(const quonmediatypes::PixelAspectRatio& ratio);
 
-// What the multiplexer has to know of the stream.
+// What the multiplexer has to know of the stream. Hardware writes H.264 that is silent about its
+// colours; the file names them then.
 void DescribeVideo(const H26xSettings& settings, mp4mux_stream_type type,
-                   mp4mux_stream_settings& stream, mc_video_format& format);
+                   const SignalledColors& colors, mp4mux_stream_settings& stream,
+                   mc_video_format& format);
 
 } // namespace Wendrix::H26x

@@ -41,6 +41,8 @@ int32_t H26xCodec::BeginPass(int32_t pass) {
         return kExport_Success;
     if (!HasSoftwareVideoEncoder())
         return Fail(kExport_Failed, "no encoder");
+    if (pass < 0 || pass >= mVideoPasses || (pass > 0 && mPassFrames[0] == 0))
+        return Fail(kExport_Failed, "pass ", pass, " of ", mVideoPasses, " can't come now");
     if (!EndVideoPass())
         return Fail(kExport_EncodeError, "the pass before has failed");
 
@@ -56,6 +58,8 @@ int32_t H26xCodec::BeginPass(int32_t pass) {
             mMuxType != MuxType::None);
     const int32_t result = InitializeVideoEncoder(pass, output);
     mPassStarted = result == kExport_Success;
+    mPass = pass;
+    mPassFrames[size_t(pass)] = 0;
     return result;
 }
 

@@ -1,6 +1,7 @@
 #include "Kakadu/KakaduCompressor.h"
 
 #include "Framework/Failure.h"
+#include "Framework/PixelRows.h"
 
 #include <Plexar/Convert.h>
 #include <quoncore/utility.h>
@@ -202,12 +203,10 @@ CodecErrorType KakaduCompressor::CompressPixels(const void* pixels, size_t pixel
 
 std::optional<KakaduCompressor::Source>
 KakaduCompressor::FindSource(const void* pixels, size_t pixelBytes, int rowBytes) const {
-    const auto usedBytes =
-        size_t(quonmediatypes::UncompressedPixelFormatRowBytes(mFormat->format, mWidth));
-    const auto rowStep = size_t(std::abs(int64_t(rowBytes)));
-    const bool staysAligned = mFormat->sample != SampleKind::Float || rowStep % sizeof(float) == 0;
-    if (!pixels || usedBytes == 0 || rowStep < usedBytes || !staysAligned ||
-        pixelBytes < rowStep * size_t(mHeight - 1) + usedBytes)
+    const bool staysAligned =
+        mFormat->sample != SampleKind::Float || rowBytes % int(sizeof(float)) == 0;
+    if (!staysAligned ||
+        !Framework::HoldsPicture(pixels, pixelBytes, rowBytes, mFormat->format, mWidth, mHeight))
         return std::nullopt;
     const auto* const first = static_cast<const uint8_t*>(pixels);
     // Some hosts name the first row in memory, whatever the order of the rows.

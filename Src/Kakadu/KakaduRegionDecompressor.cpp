@@ -47,7 +47,8 @@ struct Request {
     int discardLevels = 0;
 };
 
-// What the format can take. Components that are larger than the first would only cost memory.
+// What the format can take. Components that are larger than the first would only cost memory, and
+// only chroma is smaller than its neighbour: as green and blue it would give false colours.
 bool HasFittingComponents(const CodestreamOwner& codestream, const FrameFormat& format) {
     const int count = codestream->get_num_components();
     const int most = format.IsYCbCr() || format.sample == SampleKind::Word ? 3 : 4;
@@ -56,9 +57,11 @@ bool HasFittingComponents(const CodestreamOwner& codestream, const FrameFormat& 
     const kdu_dims first = codestream->get_dims(0);
     for (int i = 1; i < count; ++i) {
         const kdu_dims size = codestream->get_dims(i);
-        if (size.width > first.width || size.height > first.height ||
-            (format.IsYCbCr() &&
-             (size.width != ChromaColumns(first.width) || size.height != first.height)))
+        if (size.width > first.width || size.height > first.height)
+            return false;
+        const int columns = format.IsYCbCr() ? ChromaColumns(first.width) : first.width;
+        const bool isColor = i < 3 && count >= 3;
+        if (isColor && (size.width != columns || size.height != first.height))
             return false;
     }
     return true;

@@ -110,6 +110,8 @@ CodecErrorType MainConceptGOPDecompressor::DecompressPixelsMultipleSamplesAsync(
     PixelFormat format, const std::vector<KPixHand>& outputs, PerFrameSettings) {
     if (samples.empty())
         return Fail(kTraceCategory, CodecErrorType::Failed, "no samples");
+    // A completion may drop the last other reference while the next picture is decoded.
+    const auto self = SharedAs<MainConceptGOPDecompressor>();
     const std::scoped_lock lock(mLock);
     if (completion && mCompletions->IsStopping())
         return Fail(kTraceCategory, CodecErrorType::Failed, "the run has ended");

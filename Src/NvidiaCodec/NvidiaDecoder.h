@@ -71,7 +71,7 @@ private:
     // for a failure.
     static int HandleVideoSequenceCallback(void* decoder, CUVIDEOFORMAT* format);
     static int HandlePictureDecodeCallback(void* decoder, CUVIDPICPARAMS* picture);
-    int HandleVideoSequence(const CUVIDEOFORMAT& format);
+    int HandleVideoSequence(const CUVIDEOFORMAT* sequence);
     int HandlePictureDecode(CUVIDPICPARAMS& picture);
 
     bool IsDecodable(const CUVIDEOFORMAT& format) const;

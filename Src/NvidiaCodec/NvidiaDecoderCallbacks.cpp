@@ -42,7 +42,7 @@ std::optional<cudaVideoSurfaceFormat> SurfaceFormatOf(const CUVIDEOFORMAT& forma
 
 int NvidiaDecoder::HandleVideoSequenceCallback(void* decoder, CUVIDEOFORMAT* format) {
     return AnswerParser(
-        [&] { return static_cast<NvidiaDecoder*>(decoder)->HandleVideoSequence(*format); });
+        [&] { return static_cast<NvidiaDecoder*>(decoder)->HandleVideoSequence(format); });
 }
 
 int NvidiaDecoder::HandlePictureDecodeCallback(void* decoder, CUVIDPICPARAMS* picture) {
@@ -50,8 +50,13 @@ int NvidiaDecoder::HandlePictureDecodeCallback(void* decoder, CUVIDPICPARAMS* pi
         [&] { return static_cast<NvidiaDecoder*>(decoder)->HandlePictureDecode(*picture); });
 }
 
-int NvidiaDecoder::HandleVideoSequence(const CUVIDEOFORMAT& format) {
+int NvidiaDecoder::HandleVideoSequence(const CUVIDEOFORMAT* sequence) {
     mCanDecode = false;
+    if (!sequence) {
+        Trace(5, "NvidiaDecoder not initialized or input video format is null");
+        return 0;
+    }
+    const CUVIDEOFORMAT& format = *sequence;
     const std::optional<cudaVideoSurfaceFormat> surfaceFormat =
         SurfaceFormatOf(format, mGeneration);
     if (!IsDecodable(format) || !surfaceFormat)

@@ -36,6 +36,8 @@ EncoderNvidia::~EncoderNvidia() {
 
 int32_t EncoderNvidia::Initialize() {
     const std::scoped_lock lock(mMutex);
+    if (mLibrary) // a session may be using it
+        return EncoderStatus::kSuccess;
     int32_t status = EncoderStatus::kWrongState;
     const auto load = [&] {
         auto library = std::make_unique<EncodeLibrary>();

@@ -1,6 +1,7 @@
 #include "ProRes/ProResCompressor.h"
 
 #include "Framework/Failure.h"
+#include "Framework/PixelRows.h"
 #include "Wendrix/ProRes.h"
 
 #include <cstring>
@@ -107,7 +108,7 @@ CodecErrorType ProResCompressor::BeginCompression(int width, int height, bool ha
     return CodecErrorType::None;
 }
 
-CodecErrorType ProResCompressor::CompressPixels(const void* pixels, size_t, int rowBytes,
+CodecErrorType ProResCompressor::CompressPixels(const void* pixels, size_t pixelBytes, int rowBytes,
                                                 std::shared_ptr<RecycledMemory>& output,
                                                 size_t& outputSize) {
     outputSize = 0;
@@ -120,6 +121,10 @@ CodecErrorType ProResCompressor::CompressPixels(const void* pixels, size_t, int 
                     " x ", int32_t(mHeight), " pixels");
     if (!pixels)
         return Fail(kTraceCategory, CodecErrorType::Failed, "no pixels");
+    if (!Framework::HoldsPicture(pixels, pixelBytes, rowBytes, mFormat, int(mWidth), int(mHeight)))
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, pixelBytes,
+                    " bytes in rows of ", rowBytes, " don't hold ", mWidth, " x ", mHeight,
+                    " pixels of ", mFormat);
     if (!output || !output->Data() || output->Size() < mFrameBufferSize) {
         output = RecycledMemory::Create(mFrameBufferSize);
         if (!output || !output->Data())

@@ -22,14 +22,17 @@ for header in $(cd "$prefix/include" && ls Wendrix/*.h); do
     "$compiler" -std=c++20 -fsyntax-only -I"$prefix/include" "$program/header.cpp"
 done
 
-block() { # LANGUAGE: the README's code in it
-    sed -n "/^\`\`\`$1\$/,/^\`\`\`\$/p" "$sources/README.md" | sed '1d;$d'
+block() { # LANGUAGE FILE: the first code in it
+    sed -n "/^\`\`\`$1\$/,/^\`\`\`\$/p" "$2" | sed '1d;/^```$/,$d'
 }
-block cmake >"$program/CMakeLists.txt"
-block cpp >"$program/main.cpp"
-cmake -S "$program" -B "$program/build" -DCMAKE_PREFIX_PATH="$prefix" \
-    -DCMAKE_CXX_COMPILER="$compiler" -DCMAKE_CXX_FLAGS="-Wall -Werror" >/dev/null
-cmake --build "$program/build"
+build_program() { # FOLDER with a CMakeLists.txt
+    cmake -S "$1" -B "$1/build" -DCMAKE_PREFIX_PATH="$prefix" -DCMAKE_CXX_COMPILER="$compiler" \
+        -DCMAKE_CXX_FLAGS="-Wall -Werror" >/dev/null
+    cmake --build "$1/build"
+}
+block cmake "$sources/README.md" >"$program/CMakeLists.txt"
+block cpp "$sources/README.md" >"$program/main.cpp"
+build_program "$program"
 
 cd "$program"
 ffmpeg -v error -f lavfi -i testsrc2=s=322x198 -frames:v 1 -pix_fmt yuvj444p -q:v 2 image.jpg
@@ -44,3 +47,15 @@ if build/ReadJPEG main.cpp 322 198 none.ppm 2>answer; then
     echo "A text file was decoded"; exit 1
 fi
 grep -q "Decoding: error" answer
+
+# A host without the sources can have hardware, too: the program in the package's own description.
+mkdir "$program/Hardware"
+block cpp "$prefix/include/Wendrix/Codecs.md" >"$program/Hardware/main.cpp"
+sed 's/ReadJPEG/Hardware/; s/Wendrix::Wendrix/& Wendrix::NvidiaVideoSDK Wendrix::AMFRuntime Wendrix::Dravik/' \
+    "$program/CMakeLists.txt" >"$program/Hardware/CMakeLists.txt"
+build_program "$program/Hardware"
+"$program/Hardware/build/Hardware" >answer
+for vendor in NvidiaCodec:NVIDIA AMDMediaFoundation:AMD; do
+    [ ! -d "$sources/Src/${vendor%:*}" ] || grep -q "^${vendor#*:} writes HEVC" answer ||
+        { echo "The program in Codecs.md finds no ${vendor#*:} card"; exit 1; }
+done

@@ -1,11 +1,9 @@
-// Codec, width and height in a byte each, then samples with their lengths in two bytes.
 #include "Wendrix/CodecFactory.h"
 
+#include <Samples/FuzzInput.h>
 #include <Samples/Machine.h>
-#include <Samples/Picture.h>
 #include <Session/HostSession.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <iterator>
@@ -27,10 +25,11 @@ constexpr std::pair<CodecType, quonmediatypes::PixelFormat> kCodecs[] = {
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const auto hardware = Samples::InstallHardware();
     static const Session::HostSession session;
-    if (size < 3)
+    const auto input = Samples::ReadFuzzInput(data, size);
+    if (!input)
         return 0;
-    const auto& [type, format] = kCodecs[data[0] % std::size(kCodecs)];
-    const int width = data[1], height = data[2];
+    const auto& [type, format] = kCodecs[input->stream % std::size(kCodecs)];
+    const int width = input->width, height = input->height;
     std::shared_ptr<DecompressorBase> decoder;
     CodecFactory::MakeDecompressor(type, decoder, CodecVendor::AMD);
     if (decoder->BeginDecompression(width, height, format, {}, {}) != CodecErrorType::None)
@@ -38,11 +37,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
 
     std::atomic<int> taken = 0, answered = 0;
     std::vector<Picture> pictures;
-    const uint8_t* const end = data + size;
-    for (data += 3; end - data > 2;) {
-        const ptrdiff_t length = std::min<ptrdiff_t>(data[0] << 8 | data[1], end - data - 2);
-        const std::vector<uint8_t> sample(data + 2, data + 2 + length); // nothing lies behind it
-        data += 2 + length;
+    for (const Samples::Frame& sample : input->samples) {
         KPixHand output = pictures.emplace_back(format, width, height).Handle();
         const auto answer = [&](CodecErrorType, KPixHand) {
             ++answered;

@@ -1,29 +1,15 @@
 // Three pictures by each decoder.
-#include <Samples/Kind.h>
-#include <Samples/MovingPicture.h>
+#include <Samples/FuzzInput.h>
 #include <SeedFiles.h>
-
-#include <algorithm>
 
 int main(int argc, char** argv) {
     if (argc != 2)
         return 1;
     SeedFiles seeds(argv[1]);
-    constexpr int kWidth = 64, kHeight = 48;
-    for (const Samples::Kind& kind : Samples::Kinds()) {
-        constexpr Wendrix::CodecType kTypes[] = {Wendrix::CodecType::H264, Wendrix::CodecType::HEVC,
-                                                 Wendrix::CodecType::M4V};
-        constexpr char kCodecs[] = {0, 1, 3};
-        const auto type = std::ranges::find(kTypes, kind.type);
-        std::string seed{kCodecs[type - kTypes], kWidth, kHeight};
-        if (kind.format == quonmediatypes::kPixelFormat_p010)
-            seed[0] = 2;
-        for (const Samples::Frame& frame :
-             kind.make(Samples::DrawFilm(3, kWidth, kHeight)).frames) {
-            seed += {char(frame.size() >> 8), char(frame.size())};
-            seed.append(frame.begin(), frame.end());
-        }
-        seeds.Add(seed);
-    }
+    using enum Wendrix::CodecType;
+    constexpr Wendrix::CodecType kTypes[] = {H264, HEVC, HEVC, M4V}; // the second HEVC has 10 bits
+    for (size_t stream = 0; stream < std::size(kTypes); ++stream)
+        for (const Samples::Kind& kind : Samples::KindsOf(kTypes[stream]))
+            seeds.Add(Samples::MakeFuzzInput(stream, kind));
     return 0;
 }

@@ -1,7 +1,7 @@
 // Right pictures in the right frames.
 #include "DecoderTest.h"
 
-#include <FFmpegBridge/Decoder.h>
+#include <FFmpegBridge/Planes.h>
 #include <FFmpegBridge/Scaler.h>
 
 #include <Samples/FFmpegCodec.h>
@@ -50,31 +50,6 @@ std::vector<StreamCase> Streams() {
     return cases;
 }
 
-// In display order, by a program that knows nothing of runs.
-std::vector<Bytes> DecodeAll(std::span<const Bytes> samples, const char* codec,
-                             const PictureFormat& format) {
-    const auto decoder = Decoder::Open({.codec = codec});
-    for (const Bytes& sample : samples)
-        EXPECT_TRUE(decoder->Send(sample));
-    decoder->Drain();
-    std::vector<Bytes> pictures;
-    while (const auto picture = decoder->Receive()) {
-        const int width = picture->view.width, height = picture->view.height;
-        Bytes memory(PictureBytes(format, width, height));
-        const PictureTarget target = LayOutPicture(format, width, height, memory.data());
-        EXPECT_TRUE(CopyPlanes(picture->view, target));
-        pictures.push_back(SamplesOf(target));
-    }
-    return pictures;
-}
-
-std::vector<Bytes> BytesOf(const VideoSamples& stream) {
-    std::vector<Bytes> samples;
-    for (const VideoSample& sample : stream.samples)
-        samples.push_back(sample.data);
-    return samples;
-}
-
 double PSNR(const Bytes& a, const Bytes& b) {
     double sum = 0;
     for (size_t i = 0; i < a.size(); ++i)
@@ -95,7 +70,7 @@ TEST_P(AMFDecoderStreams, EachFrameGetsThePictureOfItsSample) {
     ASSERT_NO_FATAL_FAILURE(Begin(stream.settings, kPictures, stream.format));
     const Picture example = MakePicture();
     const std::vector<Bytes> expected =
-        DecodeAll(BytesOf(mStream), CodecName(stream.settings.codec), ViewOf(example).format);
+        DecodeAlone(mStream, stream.settings.codec, ViewOf(example).format.bits);
     ASSERT_EQ(expected.size(), kPictures);
 
     for (const size_t length : {1, 5, 12}) {
@@ -120,7 +95,7 @@ TEST_P(AMFDecoderStreams, EachFrameGetsThePictureOfItsSample) {
             if (pictures[i]) {
                 ASSERT_EQ(mAnswers.Of(*pictures[i]), std::vector{CodecErrorType::None}) << i;
                 const auto number = size_t(mStream.samples[i].displayNumber);
-                ASSERT_TRUE(SamplesOf(ViewOf(*pictures[i])) == expected[number]) << i;
+                ASSERT_TRUE(PlanesOf(*pictures[i]) == expected[number]) << i;
             }
         EXPECT_EQ(mAnswers.Count(), wanted);
     }
@@ -142,18 +117,18 @@ TEST_F(AMFDecoderPictures, LosslessFilmComesBack) {
         const auto film =
             DrawMovingPicture({.format = kP010, .width = settings.width, .height = settings.height},
                               int(mStream.samples[i].displayNumber));
-        EXPECT_TRUE(SamplesOf(ViewOf(picture)) == SamplesOf(film.view)) << i;
+        EXPECT_TRUE(PlanesOf(picture) == PlanesOf(film.view)) << i;
     }
 }
 
 TEST_F(AMFDecoderPictures, MPEG4) {
     const auto film = Samples::DrawFilm(12, 162, 90);
     const std::vector<Bytes> samples = Samples::EncodeFilm(film, "mpeg4", "yuv420p");
-    const std::vector<Bytes> expected = DecodeAll(samples, "mpeg4", kNV12);
     mSettings = {.width = 162, .height = 90};
     mFormat = kPixelFormat_nv12;
     for (const Bytes& sample : samples)
         mStream.samples.push_back({sample});
+    const std::vector<Bytes> expected = DecodeAlone(mStream.samples, "mpeg4");
     ASSERT_NO_FATAL_FAILURE(BeginDecoder(CodecType::M4V));
     std::vector<Picture> pictures;
     std::vector<KPixHand> outputs;
@@ -164,7 +139,7 @@ TEST_F(AMFDecoderPictures, MPEG4) {
     ASSERT_EQ(Decode(0, outputs, 162, 90), CodecErrorType::None);
     ASSERT_TRUE(mAnswers.Wait(samples.size()));
     for (size_t i = 0; i < samples.size(); ++i)
-        EXPECT_TRUE(SamplesOf(ViewOf(pictures[i])) == expected[i]) << i;
+        EXPECT_TRUE(PlanesOf(pictures[i]) == expected[i]) << i;
 }
 
 // Requests of several sizes overlap. Frames are larger than the pictures, to show what is written
@@ -174,7 +149,7 @@ TEST_F(AMFDecoderPictures, SizesAreThoseOfTheRequestWhateverIsOnItsWay) {
     settings.width = 320;
     settings.height = 180;
     ASSERT_NO_FATAL_FAILURE(Begin(settings, 24));
-    const std::vector<Bytes> expected = DecodeAll(BytesOf(mStream), "h264", kNV12);
+    const std::vector<Bytes> expected = DecodeAlone(mStream, H264);
     constexpr std::pair<int, int> kSizes[] = {{320, 180}, {160, 90}, {106, 60}, {400, 300}};
     constexpr int kMargin = 14;
     std::vector<Picture> pictures;
@@ -197,7 +172,7 @@ TEST_F(AMFDecoderPictures, SizesAreThoseOfTheRequestWhateverIsOnItsWay) {
         Bytes scaled(PictureBytes(kI420, width, height));
         ASSERT_TRUE(scaler.Scale(LayOutPicture(kI420, 320, 180, source.data()),
                                  LayOutPicture(kI420, width, height, scaled.data())));
-        EXPECT_GT(PSNR(SamplesOf(picture), scaled), 40) << i;
+        EXPECT_GT(PSNR(PlanesOf(picture), scaled), 40) << i;
 
         for (size_t plane = 0; plane < 2; ++plane) { // what isn't the picture
             const PlaneSize used = SizeOfPlane(kNV12, width, height, int(plane));

@@ -16,7 +16,7 @@ using enum CodecErrorType;
 
 namespace {
 
-class AMFDecoderRequests : public DecoderTest {
+class AMFDecoderRequests : public TracedDecoderTest {
 protected:
     CodecErrorType DecodeOne(size_t sample, const Picture& picture) {
         const KPixHand output = picture.Handle();
@@ -29,6 +29,7 @@ struct PlannedAnswer {
     amf::AMFResult result;
     uint64_t count;
     CodecErrorType answer;
+    const char* report = "";
     const char* alsoFails = nullptr;
 };
 
@@ -49,6 +50,7 @@ TEST_P(AMFRuntimeAnswers, SampleIsTakenOrRefused) {
         Calls::Fail(planned.alsoFails);
     const Picture picture = MakePicture();
     EXPECT_EQ(DecodeOne(0, picture), planned.answer);
+    EXPECT_EQ(mTraces, planned.report);
     if (planned.answer == None) {
         ASSERT_TRUE(mAnswers.Wait(1));
         EXPECT_EQ(mAnswers.Of(picture), std::vector{None});
@@ -64,18 +66,21 @@ TEST_P(AMFRuntimeAnswers, SampleIsTakenOrRefused) {
 
 INSTANTIATE_TEST_SUITE_P(
     Answers, AMFRuntimeAnswers,
-    testing::Values(PlannedAnswer{"AlmostAlwaysFull", amf::AMF_INPUT_FULL, 999, None},
-                    PlannedAnswer{"AlwaysFull", amf::AMF_INPUT_FULL, 1000, Failed},
-                    PlannedAnswer{"NoFreeSurfaces", amf::AMF_DECODER_NO_FREE_SURFACES, 3, None},
-                    PlannedAnswer{"NewSize", amf::AMF_RESOLUTION_CHANGED, 1, None},
-                    PlannedAnswer{"NewSizeUnknown", amf::AMF_RESOLUTION_CHANGED, 1, None,
-                                  "Decoder.GetProperty"},
-                    PlannedAnswer{"NewSizeAtTheLastAttempt", amf::AMF_RESOLUTION_CHANGED, 1000,
-                                  None},
-                    PlannedAnswer{"NewSizeRefused", amf::AMF_RESOLUTION_CHANGED, 1,
-                                  FallBackToSoftware, "Decoder.ReInit"},
-                    PlannedAnswer{"NeedsMore", amf::AMF_NEED_MORE_INPUT, 1, FallBackToSoftware},
-                    PlannedAnswer{"Failed", amf::AMF_FAILED, 1, Failed}),
+    testing::Values(
+        PlannedAnswer{"AlmostAlwaysFull", amf::AMF_INPUT_FULL, 999, None},
+        PlannedAnswer{"AlwaysFull", amf::AMF_INPUT_FULL, 1000, Failed,
+                      "Decoder SubmitInput() failed, AMFError: 25\r\n"},
+        PlannedAnswer{"NoFreeSurfaces", amf::AMF_DECODER_NO_FREE_SURFACES, 3, None},
+        PlannedAnswer{"NewSize", amf::AMF_RESOLUTION_CHANGED, 1, None},
+        PlannedAnswer{"NewSizeUnknown", amf::AMF_RESOLUTION_CHANGED, 1, None, "",
+                      "Decoder.GetProperty"},
+        PlannedAnswer{"NewSizeAtTheLastAttempt", amf::AMF_RESOLUTION_CHANGED, 1000, None},
+        PlannedAnswer{"NewSizeRefused", amf::AMF_RESOLUTION_CHANGED, 1, FallBackToSoftware,
+                      "ReInit() failed, Expression: false\r\n", "Decoder.ReInit"},
+        PlannedAnswer{"NeedsMore", amf::AMF_NEED_MORE_INPUT, 1, FallBackToSoftware,
+                      "need more input, should not happen, Expression: false\r\n"},
+        PlannedAnswer{"Failed", amf::AMF_FAILED, 1, Failed,
+                      "Decoder SubmitInput() failed, AMFError: 7\r\n"}),
     [](const auto& planned) { return std::string(planned.param.name); });
 
 TEST_F(AMFDecoderRequests, PicturesThatCannotBeDelivered) {
@@ -168,7 +173,26 @@ TEST_F(AMFDecoderRequests, SamplesThatNobodyNeedsAreLeftOut) {
         return Calls::CallCount("Decoder.SubmitInput");
     };
     EXPECT_LT(submitted(CodecType::H264), 13u);
+    EXPECT_THAT(mTraces, testing::MatchesRegex("Skipped Decoding for [0-9]+ frames out of 13\r\n"));
     EXPECT_GE(submitted(CodecType::AVCIntra), 13u);
+}
+
+// What the decoder has to guess is no picture, and its neighbours are unharmed.
+TEST_F(AMFDecoderRequests, HalfASampleHasNoPicture) {
+    for (const VideoCodec codec : {H264, HEVC}) {
+        VideoSettings settings = SmallFilm(codec);
+        settings.keyDistance = 1;
+        ASSERT_NO_FATAL_FAILURE(Begin(settings, 3));
+        Bytes& cut = mStream.samples[1].data;
+        cut.resize(cut.size() / 2);
+        mAnswers = {};
+        const Picture pictures[] = {MakePicture(), MakePicture(), MakePicture()};
+        for (size_t i = 0; i < 3; ++i)
+            ASSERT_EQ(DecodeOne(i, pictures[i]), None);
+        ASSERT_TRUE(mAnswers.Wait(3));
+        for (size_t i = 0; i < 3; ++i)
+            EXPECT_EQ(mAnswers.Of(pictures[i]), std::vector{i == 1 ? BackEndFailed : None}) << i;
+    }
 }
 
 // Two thousand changes in samples, cuts, and samples of the other codec.

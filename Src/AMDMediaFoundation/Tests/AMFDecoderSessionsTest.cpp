@@ -3,7 +3,6 @@
 #include "Wendrix/HWDecoderLimits.h"
 
 #include <AMF/Result.h>
-#include <quoncore/debug.h>
 #include <quoncore/modules.h>
 
 #include <gmock/gmock.h>
@@ -16,21 +15,9 @@ using enum CodecErrorType;
 
 namespace {
 
-class AMFDecoderSessions : public DecoderTest {
+class AMFDecoderSessions : public TracedDecoderTest {
 protected:
-    AMFDecoderSessions() {
-        quoncore::debug::SetTraceLevel("AMFDecoder", 9);
-        quoncore::debug::SetTraceSink(
-            [this](int, std::string_view, std::string_view text) { mTraces += text; });
-    }
-    ~AMFDecoderSessions() override {
-        quoncore::debug::SetTraceSink({});
-        quoncore::debug::SetTraceLevel("AMFDecoder", 0);
-    }
-
     static int Count(bool isUHD) { return GetHWDecoderCount(CodecVendor::AMD, isUHD); }
-
-    std::string mTraces;
 };
 
 CodecErrorType BeginSession(DecompressorBase& decoder, int width, int height,

@@ -121,6 +121,28 @@ TEST_F(AMFDecoderThreads, CompletionsMayUseTheirDecoder) {
     }
 }
 
+// The host then frees what they use.
+TEST_F(AMFDecoderThreads, NoCompletionRunsBehindAnEnd) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(VideoCodec::H264), 1));
+    const Picture picture = MakePicture();
+    KPixHand output = picture.Handle();
+    std::atomic<bool> hasEnded = false, isThrough = false;
+    const auto completion = [&](CodecErrorType, KPixHand) {
+        mDecoder->EndDecompression();
+        hasEnded = true;
+        hasEnded.notify_all();
+        std::this_thread::sleep_for(50ms);
+        isThrough = true;
+    };
+    const Bytes& sample = mStream.samples[0].data;
+    ASSERT_EQ(mDecoder->DecompressPixelsAsync(completion, sample.data(), sample.size(), 162, 90,
+                                              mFormat, output, {}),
+              CodecErrorType::None);
+    hasEnded.wait(false);
+    mDecoder->EndDecompression();
+    EXPECT_TRUE(isThrough);
+}
+
 TEST_F(AMFDecoderThreads, EndDropsWhatIsFarAway) {
     ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(VideoCodec::H264), 12));
     Calls::Fail("Decoder.QueryOutput", {.count = Calls::kEvery}, 20); // no output yet

@@ -2,17 +2,16 @@
 #pragma once
 
 #include "AMFMachine.h"
-#include "CodecTest.h"
+#include "DecodeTools.h"
 
-#include <FFmpegBridge/Planes.h>
-#include <FFmpegBridge/VideoSamples.h>
-#include <Plexar/Format.h>
 #include <quoncore/debug.h>
 
 #include <chrono>
 #include <condition_variable>
 #include <map>
 #include <mutex>
+
+using namespace DecodeTools;
 
 // What a decoder reports of its frames, each by its handle. Outlives the decoder's last word.
 class Answers {
@@ -73,25 +72,6 @@ protected:
         return decoder;
     }
 
-    static Wendrix::CompressedSamples
-    ToSamples(std::span<const FFmpegBridge::VideoSample> samples) {
-        Wendrix::CompressedSamples result;
-        for (const FFmpegBridge::VideoSample& sample : samples)
-            result.push_back(ToMemory(sample.data));
-        return result;
-    }
-
-    static std::shared_ptr<quoncore::allocator::RecycledMemory> ToMemory(const Bytes& bytes) {
-        auto memory = quoncore::allocator::RecycledMemory::Create(bytes.size());
-        std::copy(bytes.begin(), bytes.end(), reinterpret_cast<uint8_t*>(memory->Data()));
-        return memory;
-    }
-
-    static Wendrix::CodecType TypeOf(FFmpegBridge::VideoCodec codec) {
-        return codec == FFmpegBridge::VideoCodec::H264 ? Wendrix::CodecType::H264
-                                                       : Wendrix::CodecType::HEVC;
-    }
-
     void Begin(const FFmpegBridge::VideoSettings& settings, int pictures,
                const quonmediatypes::PixelFormat& format = quonmediatypes::kPixelFormat_nv12) {
         mSettings = settings;
@@ -127,40 +107,18 @@ protected:
     Answers mAnswers;
 };
 
-// Lossless.
-inline FFmpegBridge::VideoSettings SmallFilm(FFmpegBridge::VideoCodec codec) {
-    return {.codec = codec,
-            .width = 162, // with odd halves
-            .height = 90,
-            .speed = FFmpegBridge::EncoderSpeed::Veryfast,
-            .rateControl = FFmpegBridge::RateControl::Lossless,
-            .keyDistance = 12};
-}
+// With all that the decoders report.
+class TracedDecoderTest : public DecoderTest {
+protected:
+    TracedDecoderTest() {
+        quoncore::debug::SetTraceLevel("AMFDecoder", 9);
+        quoncore::debug::SetTraceSink(
+            [this](int, std::string_view, std::string_view text) { mTraces += text; });
+    }
+    ~TracedDecoderTest() override {
+        quoncore::debug::SetTraceSink({});
+        quoncore::debug::SetTraceLevel("AMFDecoder", 0);
+    }
 
-// A host's 4:2:0 frame as the bridge sees it.
-inline FFmpegBridge::PictureTarget ViewOf(const Samples::Picture& picture) {
-    using enum quonmediatypes::SampleLayout;
-    const auto layout = quonmediatypes::GetSampleLayout(picture.Format());
-    FFmpegBridge::PictureTarget view;
-    view.format = layout == P010   ? FFmpegBridge::kP010
-                  : layout == NV12 ? FFmpegBridge::kNV12
-                                   : FFmpegBridge::kI420;
-    view.width = picture.Width();
-    view.height = picture.Height();
-    int32_t rowBytes[3];
-    Plexar_GetPlanarBuffers(kpixGetPixels(picture.Handle()),
-                            Plexar_QUONPixelFormatToPlexarPixelFormat(picture.Format()), view.width,
-                            view.height, view.planes.data(), rowBytes);
-    std::copy(rowBytes, rowBytes + 3, view.rowSteps.begin());
-    return view;
-}
-
-// The samples in planes without padding, so that formats of one depth compare.
-inline Bytes SamplesOf(const FFmpegBridge::PictureView& picture) {
-    const auto planar = FFmpegBridge::PlanarYCbCr(picture.format.chroma, picture.format.bits);
-    Bytes planes(FFmpegBridge::PictureBytes(planar, picture.width, picture.height));
-    EXPECT_TRUE(FFmpegBridge::CopyPlanes(
-        picture,
-        FFmpegBridge::LayOutPicture(planar, picture.width, picture.height, planes.data())));
-    return planes;
-}
+    std::string mTraces;
+};

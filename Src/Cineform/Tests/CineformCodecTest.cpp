@@ -7,6 +7,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstring>
 
 using namespace Wendrix;
@@ -78,6 +79,24 @@ TEST_F(CineformCodec, AnySampleInEveryFormatAndSize) {
     decompressor->EndDecompression();
 }
 
+// Whole groups of rows are coded; what fills up the last one isn't part of the picture.
+TEST_F(CineformCodec, FewerRowsAreShownThanCoded) {
+    constexpr int kShown = kHeight - 6;
+    constexpr uint8_t kFrameNumber[] = {0xFF, 0xBB, 0, 0}; // libavcodec always writes it
+    constexpr uint8_t kShownHeight[] = {0xFF, 0xAB, kShown >> 8, kShown & 0xFF};
+    Bytes sample = MakeSample("yuv422p10le");
+    const Picture all(kPixelFormat_v211, kWidth, kHeight), shown(kPixelFormat_v211, kWidth, kShown);
+    ASSERT_EQ(Decompress(*Begin(), sample, kWidth, kHeight, kPixelFormat_v211, all),
+              CodecErrorType::None);
+    const auto place = std::ranges::search(sample, kFrameNumber);
+    ASSERT_FALSE(place.empty());
+    std::ranges::copy(kShownHeight, place.begin());
+    ASSERT_EQ(Decompress(*Begin(kWidth, kShown), sample, kWidth, kShown, kPixelFormat_v211, shown),
+              CodecErrorType::None);
+    for (int y = 0; y < kShown; ++y)
+        ASSERT_EQ(std::memcmp(shown.Row(y), all.Row(y), size_t(all.RowStep())), 0) << y;
+}
+
 TEST_F(CineformCodec, WhatIsRefused) {
     const Bytes sample = MakeSample("yuv422p10le");
     const auto decompressor = Begin();
@@ -106,6 +125,24 @@ TEST_F(CineformCodec, WhatIsRefused) {
         EXPECT_EQ(Decompress(*decompressor, c.data, c.width, c.height, c.format, pixels), c.answer);
         EXPECT_EQ(pixels.Contents(), untouched);
     }
+}
+
+// Also where a band has just ended, and with a whole sample before it.
+TEST_F(CineformCodec, CutSamplesGiveNoPicture) {
+    constexpr int kSmallWidth = 96, kSmallHeight = 64;
+    const Bytes sample = MakeSample("yuv422p10le", kSmallWidth, kSmallHeight);
+    const auto decompressor = Begin(kSmallWidth, kSmallHeight);
+    const Picture pixels(kPixelFormat_bgra, kSmallWidth, kSmallHeight);
+    const auto decode = [&](const Bytes& bytes) {
+        return Decompress(*decompressor, bytes, kSmallWidth, kSmallHeight, kPixelFormat_bgra,
+                          pixels);
+    };
+    constexpr size_t kEndTags = 64;
+    ASSERT_EQ(decode(sample), CodecErrorType::None);
+    for (size_t size = 4; size + kEndTags < sample.size(); size += 4)
+        ASSERT_NE(decode({sample.begin(), sample.begin() + ptrdiff_t(size)}), CodecErrorType::None)
+            << size;
+    EXPECT_EQ(decode(sample), CodecErrorType::None);
 }
 
 // Each call once, and the host gets an answer and keeps its picture, or a whole one.

@@ -124,6 +124,25 @@ TEST_F(DNxHDDecompressor, EveryIdOfOtherPrograms) {
     }
 }
 
+// Frames of full chroma are coded with an even width here, but not by everybody.
+TEST_F(DNxHDDecompressor, OddWidthsOfOtherPrograms) {
+    constexpr int kOdd = kWidth - 1;
+    const Picture drawn = Samples::DrawFrame(3, kOdd, kHeight);
+    const Bytes theirs =
+        Samples::EncodeFilm({drawn}, "dnxhd", "gbrp10le", {{"profile", "dnxhr_444"}}).front();
+    const Bytes ours = Encode(1270, drawn.ConvertedTo(kPixelFormat_Bgrx));
+    const auto decompressor = BeginDecompression(1270, kOdd, kHeight);
+    for (const Bytes& frame : {theirs, ours, theirs})
+        for (const PixelFormat& format :
+             {kPixelFormat_bgra, kPixelFormat_Bgra, kPixelFormat_v211}) {
+            const Picture picture(format, kOdd, kHeight);
+            ASSERT_EQ(Decompress(*decompressor, frame, kOdd, kHeight, format, picture),
+                      CodecErrorType::None);
+            EXPECT_GT(PSNR(drawn, picture.ConvertedTo(kPixelFormat_bgra)),
+                      format.IsYCbCr() ? 36 : 48);
+        }
+}
+
 TEST_F(DNxHDDecompressor, AlphaTravelsWithTheFrame) {
     const struct {
         int id;

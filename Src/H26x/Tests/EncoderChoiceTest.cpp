@@ -72,7 +72,9 @@ TEST_P(EncoderChoiceTest, TheFirstThatCanDoesAndNobodyStaysBusy) {
         for (size_t i = 0; i < encoders.size(); ++i)
             Set(*encoders[i], GetParam().states[i], kSwitches[i]);
         ASSERT_EQ(Export(codec, HardwareSettings(codec), NoisyFilm(20, 320, 240)), 0);
-        EXPECT_EQ(Probe(File("film.mp4"), "v:0")["nb_read_packets"], "20");
+        auto video = Probe(File("film.mp4"), "v:0");
+        EXPECT_EQ(video["nb_read_packets"], "20");
+        EXPECT_NE(video["color_space"], "unknown"); // the stream is silent in H.264
         EXPECT_EQ(FilesLeft(), std::vector<std::string>{"film.mp4"});
         for (int i = 0; i < 3; ++i) {
             FileEncoder& encoder = *encoders[size_t(i)];

@@ -38,7 +38,7 @@ TEST(H264SettingsTest, DiscsAndHighLevelsLimitTheBuffer) {
     } const cases[] = {
         {BurnType::None, 0, 41, 3, 0, 40, 3750000}, // constant: one and a half times the rate
         {BurnType::None, 0, 41, 3, 2, 40, 5000000}, // the maximum
-        {BurnType::None, 0, 41, 3, 2, 10, 3750000}, // which is never below the rate
+        {BurnType::None, 0, 41, 3, 2, 10, 1875000}, // which the rate never exceeds
         {BurnType::BluRay, 0, 41, 3, 2, 40, 3750000}, {BurnType::BluRay, 4, 41, 3, 2, 40, 2625000},
         {BurnType::AVCHD, 0, 41, 3, 2, 40, 1750000},  {BurnType::None, 0, 52, 3, 2, 800, 45000000},
         {BurnType::None, 0, 52, 1, 2, 800, 36000000},

@@ -142,18 +142,80 @@ TEST_F(SingleFailuresTest, HEVCNeedsItsModule) {
 
 TEST_F(SingleFailuresTest, SettingsThatNobodyCanUseAreRefused) {
     for (const Codec codec : {Codec::H264, Codec::HEVC}) {
+        void (*const faults[])(H26xSettings&) = {
+            [](auto& settings) {
+                settings.mPixelAspectRatio = {1, 0};
+            },
+            [](auto& settings) {
+                settings.mPixelAspectRatio = {INT32_MIN, -1};
+            },
+            [](auto& settings) { settings.mWidth = -160; },
+            [](auto& settings) { settings.mWidth = settings.mHeight = INT32_MAX; },
+            [](auto& settings) { settings.mFrameRate = quonmediatypes::FrameRate(0); },
+            [](auto& settings) { settings.mOutputPath.clear(); },
+        };
+        for (const auto& spoil : faults) {
+            H26xSettings settings = Settings(codec);
+            spoil(settings);
+            EXPECT_FALSE(MakeSession(codec)->Init(settings)) << &spoil - faults;
+        }
         H26xSettings settings = Settings(codec);
-        settings.mPixelAspectRatio = {1, 0};
-        EXPECT_FALSE(MakeSession(codec)->Init(settings));
-        settings = Settings(codec);
-        settings.mWidth = -160;
-        EXPECT_FALSE(MakeSession(codec)->Init(settings));
-        settings = Settings(codec);
         settings.mSoftwareEncodeAllowed = false;
         const auto session = MakeSession(codec);
         EXPECT_FALSE(session->Init(settings));
         EXPECT_EQ(session->Finish(0), 1); // it had finished
     }
+    EXPECT_TRUE(FilesLeft().empty());
+}
+
+TEST_F(SingleFailuresTest, SessionsExportOnce) {
+    const H26xSettings settings = Settings(Codec::H264);
+    const auto session = MakeSession(Codec::H264);
+    int done = 0;
+    session->mFileDoneCallback = [&](const std::u16string&) {
+        ++done;
+        EXPECT_EQ(session->Finish(0), 0);
+    };
+    ASSERT_TRUE(session->Init(settings));
+    EXPECT_FALSE(session->Init(settings));
+    ASSERT_EQ(session->StartVideoPass(0), 0);
+    const std::vector<char> pixels(160 * 4 * 90);
+    EXPECT_EQ(session->PushVideoFrame(pixels.data(), 160 * 4, 160, 90), 0);
+    EXPECT_EQ(session->Finish(0), 0);
+    EXPECT_EQ(done, 1);
+    std::filesystem::remove(File("film.mp4"));
+    EXPECT_FALSE(session->Init(settings));
+    EXPECT_TRUE(FilesLeft().empty());
+}
+
+TEST_F(SingleFailuresTest, SecondPassesNeedTheFramesOfTheFirst) {
+    for (const Codec codec : {Codec::H264, Codec::HEVC})
+        for (const std::vector<int32_t>& passes : {std::vector{0, 1}, {1}, {2}, {-1}}) {
+            H26xSettings settings = Settings(codec);
+            settings.mBitrateMode = 3;
+            const auto session = MakeSession(codec);
+            ASSERT_TRUE(session->Init(settings));
+            int32_t answer = 0;
+            for (const int32_t pass : passes)
+                answer = session->StartVideoPass(pass);
+            EXPECT_EQ(answer, kExport_Failed) << passes.back();
+        }
+    EXPECT_TRUE(FilesLeft().empty());
+}
+
+TEST_F(SingleFailuresTest, SecondPassesHaveNoMoreFramesThanTheFirst) {
+    const std::vector<char> pixels(160 * 4 * 90);
+    H26xSettings settings = Settings(Codec::H264);
+    settings.mBitrateMode = 3;
+    const auto session = MakeSession(Codec::H264);
+    ASSERT_TRUE(session->Init(settings));
+    for (const int32_t pass : {0, 1}) {
+        ASSERT_EQ(session->StartVideoPass(pass), 0);
+        for (int frame = 0; frame < 3; ++frame)
+            EXPECT_EQ(session->PushVideoFrame(pixels.data(), 160 * 4, 160, 90), 0);
+    }
+    EXPECT_EQ(session->PushVideoFrame(pixels.data(), 160 * 4, 160, 90), kExport_EncodeError);
+    EXPECT_EQ(session->Finish(0), kExport_EncodeError);
     EXPECT_TRUE(FilesLeft().empty());
 }
 

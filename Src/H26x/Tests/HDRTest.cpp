@@ -101,6 +101,8 @@ TEST_F(ExportTest, FramesForHardwareAreConvertedToo) {
         ASSERT_EQ(Export(Codec::HEVC, settings, {3, film}), 0);
         EXPECT_EQ(encoder->FramesPushed(), 3);
         EXPECT_NEAR(DecodePictures(File("film.mp4"), "yuv420p").at(0), 127, 2); // of 255
+        auto video = Probe(File("film.mp4"), "v:0");
+        EXPECT_EQ(video["color_transfer"] + " " + video["color_space"], "smpte2084 bt2020nc");
         EncoderManager::Terminate();
     }
     Pelmora::ForceGPUAcceleration(std::nullopt);

@@ -179,6 +179,15 @@ TEST_F(HostStreamsTest, WithoutContainerTheStreamsAreTheFiles) {
     EXPECT_EQ(FilesLeft().size(), 2u);
 }
 
+TEST_F(HostStreamsTest, SoundAloneMakesAFile) {
+    H26xSettings settings = Settings(Codec::H264);
+    settings.mEncodeVideo = false;
+    AddSound(settings, kAudioCodec_AAC);
+    ASSERT_EQ(Export(Codec::H264, settings, {25, nullptr}), 0);
+    EXPECT_NEAR(std::stod(Probe(File("film.mp4"), "a:0")["duration"]), 1, 0.01);
+    EXPECT_EQ(FilesLeft(), std::vector<std::string>{"film.mp4"});
+}
+
 TEST_F(HostStreamsTest, DiscsGetASessionFile) {
     H26xSettings settings = Settings(Codec::H264);
     settings.mBurnType = BurnType::BluRay;

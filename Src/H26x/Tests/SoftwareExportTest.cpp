@@ -28,8 +28,9 @@ TEST_P(SoftwareExportTest, GivesTheFilmThatWasAskedFor) {
     settings.mFrameRate = FramesPerSecond(wanted.numerator, wanted.denominator);
     settings.mBitrateMode = wanted.bitrateMode;
     settings.mFieldType = wanted.fieldType;
-    settings.mAvgBitrate = 0.5;
-    const int frames = hasTwoPasses ? 250 : 50;
+    settings.mAvgBitrate = 1;
+    // Long enough for rate control, which spends its bits differently each time.
+    const int frames = hasTwoPasses ? 10 * wanted.numerator / wanted.denominator : 50;
     ASSERT_EQ(Export(wanted.codec, settings, NoisyFilm(frames, 320, 192)), 0);
 
     const std::string rate =
@@ -45,13 +46,26 @@ TEST_P(SoftwareExportTest, GivesTheFilmThatWasAskedFor) {
     EXPECT_EQ(video["color_primaries"] + video["color_transfer"] + video["color_space"],
               "smpte170msmpte170msmpte170m");
     if (hasTwoPasses) {
-        EXPECT_NEAR(std::stod(video["bit_rate"]), 5e5, 5e5 * 0.03);
+        EXPECT_NEAR(std::stod(video["bit_rate"]), 1e6, 1e6 * 0.03);
     }
     EXPECT_EQ(MediaInfo(File("film.mp4"), "Video;%FrameCount% %FrameRate_Num%/%FrameRate_Den%"),
               std::to_string(frames) + " " + rate);
     EXPECT_EQ(MediaInfo(File("film.mp4"), "Video;%ScanType% %ScanOrder%"),
               kScans[wanted.fieldType]);
     EXPECT_EQ(FilesLeft(), std::vector<std::string>{"film.mp4"});
+}
+
+// Encoders have their weak spots there.
+TEST_F(ExportTest, SmallPicturesAreWholeFilms) {
+    for (const Codec codec : {Codec::H264, Codec::HEVC})
+        for (const auto& [width, height] : {std::pair{16, 16}, {34, 18}, {48, 90}}) {
+            H26xSettings settings = Settings(codec);
+            settings.mWidth = width;
+            settings.mHeight = height;
+            settings.mQuality = 15;
+            ASSERT_EQ(Export(codec, settings, NoisyFilm(60, width, height)), 0);
+            EXPECT_EQ(Probe(File("film.mp4"), "v:0")["nb_read_packets"], "60");
+        }
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -16,6 +16,7 @@ struct Case {
     uint32_t audioCodec;
     bool isMuxedMeanwhile = false;
     BurnType burnType = BurnType::None;
+    int soundStart = 0; // frames
 };
 
 class SyncTest : public ExportTest, public testing::WithParamInterface<Case> {
@@ -63,8 +64,11 @@ TEST_P(SyncTest, FlashAndClickStayTogether) {
     settings.mBurnType = wanted.burnType;
     settings.mMPEG2MuxValue = 8000;
     AddSound(settings, wanted.audioCodec);
+    settings.mAudioStartFrames = wanted.soundStart;
+    settings.mTimelineFrameRate = settings.mFrameRate;
     Samples::Sound sound(size_t(kSampleRate) * 2 * 2);
-    sound[size_t(kSampleRate) * 2] = sound[size_t(kSampleRate) * 2 + 1] = 0.9f;
+    const size_t click = size_t(kFlash - wanted.soundStart) * kSampleRate / kRate * 2;
+    sound[click] = sound[click + 1] = 0.9f;
     ASSERT_EQ(
         Samples::Export(*MakeSession(wanted.codec), settings, {2 * kRate, DarkOrFlash}, sound), 0);
     const double flash = FindFlash(File("film.mp4"));
@@ -73,11 +77,13 @@ TEST_P(SyncTest, FlashAndClickStayTogether) {
 }
 
 using enum Codec;
-INSTANTIATE_TEST_SUITE_P(All, SyncTest,
-                         testing::Values(Case{"Meanwhile", H264, kAudioCodec_AAC, true},
-                                         Case{"Meanwhile_Layer2", H264, kAudioCodec_MPEG, true},
-                                         Case{"Finished", H264, kAudioCodec_AAC},
-                                         Case{"HEVC_Layer2", HEVC, kAudioCodec_MPEG},
-                                         Case{"BluRay", H264, kAudioCodec_AAC, false,
-                                              BurnType::BluRay}),
-                         [](const auto& test) { return test.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    All, SyncTest,
+    testing::Values(Case{"Meanwhile", H264, kAudioCodec_AAC, true},
+                    Case{"Meanwhile_Layer2", H264, kAudioCodec_MPEG, true},
+                    Case{"Finished", H264, kAudioCodec_AAC},
+                    Case{"HEVC_Layer2", HEVC, kAudioCodec_MPEG},
+                    Case{"BluRay", H264, kAudioCodec_AAC, false, BurnType::BluRay},
+                    Case{"Meanwhile_Later", H264, kAudioCodec_AAC, true, BurnType::None, 10},
+                    Case{"Finished_Later", H264, kAudioCodec_AAC, false, BurnType::None, 10}),
+    [](const auto& test) { return test.param.name; });

@@ -187,6 +187,11 @@ TEST_F(KakaduDecompression, PicturesStayWithinTheRequest) {
     EXPECT_EQ(
         Decode(EncodeWithFFmpeg(film, "yuv420p"), Picture(kPixelFormat_v211, kWidth, kHeight)),
         FrameTooShort);
+    for (const char* const chroma : {"yuv422p", "yuv420p"})
+        EXPECT_EQ(
+            Decode(EncodeWithFFmpeg(film, chroma), Picture(kPixelFormat_bgra, kWidth, kHeight)),
+            FrameTooShort)
+            << "false colours";
     EXPECT_EQ(Decode(frame, Picture(kPixelFormat_RGB1, kWidth, kHeight)), FrameTooShort)
         << "four components";
     KPixHand none = nullptr;

@@ -3,7 +3,6 @@
 #include "VideoTest.h"
 
 #include <Calls/Calls.h>
-#include <FFmpegBridge/Decoder.h>
 
 #include <algorithm>
 #include <mutex>
@@ -50,29 +49,13 @@ std::vector<StreamCase> Streams() {
     return cases;
 }
 
-// In display order, by a program that knows nothing of runs.
-std::vector<Bytes> DecodeAll(const VideoSamples& stream, VideoCodec codec) {
-    const auto decoder = Decoder::Open({.codec = CodecName(codec)});
-    for (const VideoSample& sample : stream.samples)
-        EXPECT_TRUE(decoder->Send(sample.data));
-    decoder->Drain();
-    std::vector<Bytes> pictures;
-    while (const auto picture = decoder->Receive())
-        pictures.push_back(SamplesOf(picture->view, picture->view.format));
-    return pictures;
-}
-
-CodecType TypeOf(const VideoSettings& settings) {
-    return settings.codec == H264 ? CodecType::H264 : CodecType::HEVC;
-}
-
 class MainConceptGOP : public VideoTest {
 protected:
     void Begin(const VideoSettings& settings, int pictures) {
         mSettings = settings;
         mStream = MakeVideoSamples(settings, pictures);
         ASSERT_EQ(mStream.fault, "");
-        mDecoder = MakeDecoder(TypeOf(settings));
+        mDecoder = MakeDecoder(TypeOf(settings.codec));
         ASSERT_TRUE(mDecoder);
         BeginRun();
     }
@@ -107,11 +90,10 @@ TEST_P(MainConceptStreams, EachOutputGetsItsPictureWhateverTheRunsLength) {
     const StreamCase& stream = GetParam();
     mFormat = stream.pixelFormat;
     ASSERT_NO_FATAL_FAILURE(Begin(stream.settings, kPictures));
-    const PictureFormat planar = PlanarYCbCr(stream.settings.chroma, stream.settings.bits);
-    const std::vector<Bytes> expected = DecodeAll(mStream, stream.settings.codec);
+    const std::vector<Bytes> expected = DecodeAlone(mStream, stream.settings.codec);
     ASSERT_EQ(expected.size(), kPictures);
     for (const size_t length : {1, 5, 12}) {
-        mDecoder = MakeDecoder(TypeOf(stream.settings));
+        mDecoder = MakeDecoder(TypeOf(stream.settings.codec));
         BeginRun();
         for (size_t first = 0; first < kPictures; first += length) {
             const size_t count = std::min(length, kPictures - first);
@@ -126,10 +108,9 @@ TEST_P(MainConceptStreams, EachOutputGetsItsPictureWhateverTheRunsLength) {
             std::ranges::sort(numbers);
             ASSERT_EQ(Decode(first, count, outputs), CodecErrorType::None) << first;
             for (size_t i = 0; i < count; ++i) {
-                const PictureView picture = ViewOf(pictures[i], stream.format);
+                const PictureView picture = ViewOf(pictures[i]);
                 ASSERT_EQ(ReadPictureNumber(picture), numbers[i]) << length << " from " << first;
-                ASSERT_TRUE(SamplesOf(picture, planar) == expected[size_t(numbers[i])])
-                    << numbers[i];
+                ASSERT_TRUE(PlanesOf(picture) == expected[size_t(numbers[i])]) << numbers[i];
             }
         }
     }
@@ -156,7 +137,7 @@ TEST_F(MainConceptGOP, EmptyOutputsDropTheirPictures) {
     for (size_t i = 0; i < 12; ++i)
         EXPECT_EQ(completions[i], std::pair(CodecErrorType::None, outputs[i]));
     for (int i = 0; i < 8; ++i)
-        EXPECT_EQ(ReadPictureNumber(ViewOf(pictures[size_t(i)], kNV12)), i + 4);
+        EXPECT_EQ(ReadPictureNumber(ViewOf(pictures[size_t(i)])), i + 4);
 }
 
 // The samples behind the last output are what the next run refers to.
@@ -168,7 +149,7 @@ TEST_F(MainConceptGOP, FewerOutputsThanSamples) {
     EXPECT_EQ(Decode(10, 1, {second.Handle()}), CodecErrorType::None);
     const int number = int(mStream.samples[10].displayNumber);
     const auto source = DrawMovingPicture({kI420, mSettings.width, mSettings.height}, number);
-    EXPECT_TRUE(SamplesOf(ViewOf(second, kNV12), kI420) == SamplesOf(source.view, kI420));
+    EXPECT_TRUE(PlanesOf(second) == PlanesOf(source.view));
 }
 
 TEST_F(MainConceptGOP, OtherFormatsAndSizesFromOneRequestToTheNext) {
@@ -177,18 +158,13 @@ TEST_F(MainConceptGOP, OtherFormatsAndSizesFromOneRequestToTheNext) {
     ASSERT_NO_FATAL_FAILURE(Begin(settings, 12));
     const struct {
         quonmediatypes::PixelFormat format;
-        PictureFormat view;
         int width, height;
-    } cases[] = {{kPixelFormat_nv12, kNV12, kWidth, kHeight},
-                 {kPixelFormat_bgra, kBGRA, kWidth, kHeight},
-                 {kPixelFormat_v211, kV210, kWidth, kHeight},
-                 {kPixelFormat_BgrA, kBGRA16, kWidth / 2, kHeight / 2},
-                 {kPixelFormat_uyv7, kUYVY, 640, 400},
-                 {kPixelFormat_p010, kP010, kWidth, kHeight},
-                 {kPixelFormat_argb, kARGB, kWidth, kHeight},
-                 {kPixelFormat_sv22, kP216, kWidth, kHeight}};
+    } cases[] = {{kPixelFormat_nv12, kWidth, kHeight}, {kPixelFormat_bgra, kWidth, kHeight},
+                 {kPixelFormat_v211, kWidth, kHeight}, {kPixelFormat_BgrA, kWidth / 2, kHeight / 2},
+                 {kPixelFormat_uyv7, 640, 400},        {kPixelFormat_p010, kWidth, kHeight},
+                 {kPixelFormat_argb, kWidth, kHeight}, {kPixelFormat_sv22, kWidth, kHeight}};
     for (size_t i = 0; i < std::size(cases); ++i) {
-        const auto& [format, view, width, height] = cases[i];
+        const auto& [format, width, height] = cases[i];
         SCOPED_TRACE(testing::PrintToString(i));
         const Picture picture(format, width, height);
         KPixHand output = picture.Handle();
@@ -200,7 +176,7 @@ TEST_F(MainConceptGOP, OtherFormatsAndSizesFromOneRequestToTheNext) {
         Bytes planes(PictureBytes(kI420, width, height));
         const PictureTarget target = LayOutPicture(kI420, width, height, planes.data());
         constexpr YCbCrCoding kBT709{ColorMatrix::BT709, false};
-        ASSERT_TRUE(ConvertPlanes(ViewOf(picture, view), kBT709, target, kBT709));
+        ASSERT_TRUE(ConvertPlanes(ViewOf(picture), kBT709, target, kBT709));
         EXPECT_EQ(ReadPictureNumber(target), number);
     }
 }
@@ -221,7 +197,7 @@ TEST_F(MainConceptGOP, LevelsFollowStreamAndHost) {
         ConvertPlanes(source.view, kFull,
                       LayOutPicture(kI420, settings.width, settings.height, expected.data()),
                       toFullRange ? kFull : kVideo);
-        EXPECT_TRUE(SamplesOf(ViewOf(picture, kNV12), kI420) == expected) << toFullRange;
+        EXPECT_TRUE(PlanesOf(picture) == expected) << toFullRange;
     }
 }
 
@@ -310,7 +286,7 @@ TEST_F(MainConceptGOP, RefusesWhatItCantDecode) {
     EXPECT_EQ(Decode(0, 1, {small.Handle()}), CodecErrorType::BackEndFailed);
     EXPECT_EQ(Decode(0, 2, {other.Handle(), good.Handle()}), CodecErrorType::BackEndFailed);
     EXPECT_EQ(other.Contents(), Bytes(other.Size(), Picture::kUnwritten));
-    EXPECT_EQ(ReadPictureNumber(ViewOf(good, kNV12)), 1);
+    EXPECT_EQ(ReadPictureNumber(ViewOf(good)), 1);
 
     for (const CodecType type : {CodecType::AVC, CodecType::M4V}) {
         const auto decoder = MakeDecoder(type);

@@ -24,7 +24,6 @@ VideoSettings IntraFilm(VideoCodec codec) {
 }
 
 constexpr PictureFormat k422Deep = PlanarYCbCr(FFmpegBridge::ChromaSampling::Half422, 10);
-constexpr PictureFormat k420Deep = PlanarYCbCr(FFmpegBridge::ChromaSampling::Quarter420, 10);
 
 class MainConceptIntra : public VideoTest {
 protected:
@@ -85,10 +84,25 @@ TEST_F(MainConceptIntra, EveryFrameStandsAlone) {
             ASSERT_EQ(Decode(stream.samples[number].data, picture), CodecErrorType::None);
             const auto source =
                 DrawMovingPicture({k422Deep, settings.width, settings.height}, int(number));
-            EXPECT_TRUE(SamplesOf(ViewOf(picture, kV210), k422Deep) ==
-                        SamplesOf(source.view, k422Deep))
-                << number;
+            EXPECT_TRUE(PlanesOf(picture) == PlanesOf(source.view)) << number;
         }
+    }
+}
+
+// What the memory held before would show in the rows that are missing.
+TEST_F(MainConceptIntra, CutFramesFail) {
+    for (const auto& [codec, type] :
+         {std::pair{H264, CodecType::AVCIntra}, {HEVC, CodecType::HEVCIntra}}) {
+        const VideoSettings settings = IntraFilm(codec);
+        const VideoSamples stream = MakeVideoSamples(settings, 1);
+        ASSERT_EQ(stream.fault, "");
+        mDecoder.reset();
+        ASSERT_NO_FATAL_FAILURE(Begin(type, settings.width, settings.height));
+        const Picture picture(kPixelFormat_v211, settings.width, settings.height);
+        Bytes frame = stream.samples[0].data;
+        EXPECT_EQ(Decode(frame, picture), CodecErrorType::None);
+        frame.resize(frame.size() * 2 / 3);
+        EXPECT_EQ(Decode(frame, picture), CodecErrorType::Failed);
     }
 }
 
@@ -124,8 +138,7 @@ TEST_P(MainConceptCameras, FramesWithoutParameterSetsDecodeWithTheTables) {
     EXPECT_EQ(Decode(frame, picture), CodecErrorType::Failed) << "without parameter sets";
     ASSERT_NO_FATAL_FAILURE(Begin(CodecType::AVCIntra, width, height, index));
     ASSERT_EQ(Decode(frame, picture), CodecErrorType::None);
-    EXPECT_TRUE(SamplesOf(ViewOf(picture, isHalf ? kP010 : kV210), isHalf ? k420Deep : k422Deep) ==
-                expected);
+    EXPECT_TRUE(PlanesOf(picture) == expected);
 }
 
 INSTANTIATE_TEST_SUITE_P(Streams, MainConceptCameras,
@@ -159,7 +172,7 @@ TEST_F(MainConceptIntra, RowsThatPadTheLastBlocksAreLeftOut) {
         const PictureTarget target = LayOutPicture(view, settings.width, kHeight, expected.data());
         constexpr YCbCrCoding kBT709{ColorMatrix::BT709, false};
         ASSERT_TRUE(ConvertPlanes(visible, kBT709, target, kBT709));
-        EXPECT_TRUE(SamplesOf(ViewOf(picture, view), view) == expected) << view.bits;
+        EXPECT_TRUE(SamplesOf(ViewOf(picture), view) == expected) << view.bits;
     }
 }
 
@@ -173,13 +186,13 @@ TEST_F(MainConceptIntra, PicturesOfOtherSizes) {
     const Picture whole(kPixelFormat_uyv7, 1920, 1080);
     ASSERT_NO_FATAL_FAILURE(Begin(CodecType::AVCIntra, 1920, 1080));
     ASSERT_EQ(Decode(frame, whole), CodecErrorType::None);
-    EXPECT_EQ(ReadPictureNumber(ViewOf(whole, kUYVY)), 7);
+    EXPECT_EQ(ReadPictureNumber(ViewOf(whole)), 7);
 
     const Picture small(kPixelFormat_uyv7, 480, 272);
     EXPECT_EQ(Decode(frame, small), CodecErrorType::Failed);
     EXPECT_EQ(small.Contents(), Bytes(small.Size(), Picture::kUnwritten));
     ASSERT_EQ(Decode(frame, small, {.outputAtFrameSize = true}), CodecErrorType::None);
-    EXPECT_EQ(ReadPictureNumber(ViewOf(small, kUYVY)), 7);
+    EXPECT_EQ(ReadPictureNumber(ViewOf(small)), 7);
 }
 
 // The host's own conversions are the witness for all but 'bgra'.
@@ -214,8 +227,7 @@ TEST_F(MainConceptIntra, DecodesMPEG2AsFFmpegDoes) {
     ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 720, 576));
     const Picture picture(kPixelFormat_uyvy, 720, 576);
     ASSERT_EQ(Decode(frame, picture), CodecErrorType::None);
-    constexpr PictureFormat k422 = PlanarYCbCr(FFmpegBridge::ChromaSampling::Half422, 8);
-    EXPECT_TRUE(SamplesOf(ViewOf(picture, kUYVY), k422) == expected);
+    EXPECT_TRUE(PlanesOf(picture) == expected);
 }
 
 // 608 rows on tape, of which the last 576 are the picture.
@@ -230,7 +242,7 @@ TEST_F(MainConceptIntra, RowsAboveThePictureAreLeftOut) {
         ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 720, 608));
         const Picture whole(format, 720, 608);
         ASSERT_EQ(Decode(frame, whole), CodecErrorType::None);
-        PictureView expected = ViewOf(whole, view);
+        PictureView expected = ViewOf(whole);
         expected.height = 576;
         expected.planes[0] += 32 * expected.rowSteps[0];
         if (expected.planes[1])
@@ -239,7 +251,7 @@ TEST_F(MainConceptIntra, RowsAboveThePictureAreLeftOut) {
         ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 720, 576));
         const Picture picture(format, 720, 576);
         ASSERT_EQ(Decode(frame, picture), CodecErrorType::None);
-        EXPECT_TRUE(SamplesOf(ViewOf(picture, view), view) == SamplesOf(expected, view));
+        EXPECT_TRUE(SamplesOf(ViewOf(picture), view) == SamplesOf(expected, view));
     }
 }
 

@@ -1,12 +1,9 @@
-// The kind of stream, width and height in a byte each, then samples with their lengths in two
-// bytes.
 #include "Wendrix/CodecFactory.h"
 
 #include <NvidiaVideoSDK/Machine.h>
-#include <Samples/Picture.h>
+#include <Samples/FuzzInput.h>
 #include <Session/HostSession.h>
 
-#include <algorithm>
 #include <cstdlib>
 
 using namespace Wendrix;
@@ -31,10 +28,11 @@ constexpr std::pair<CodecType, PixelFormat> kStreams[] = {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     static const Host host;
-    if (size < 3)
+    const auto input = Samples::ReadFuzzInput(data, size);
+    if (!input)
         return 0;
-    const auto& [type, format] = kStreams[data[0] % std::size(kStreams)];
-    const int width = data[1], height = data[2];
+    const auto& [type, format] = kStreams[input->stream % std::size(kStreams)];
+    const int width = input->width, height = input->height;
     std::shared_ptr<DecompressorBase> decoder;
     if (CodecFactory::MakeDecompressor(type, decoder, CodecVendor::NVIDIA) != CodecErrorType::None)
         std::abort();
@@ -44,15 +42,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     CompressedSamples samples;
     std::vector<Picture> pictures;
     std::vector<KPixHand> frames;
-    const uint8_t* const end = data + size;
-    for (data += 3; end - data > 2;) {
-        const ptrdiff_t length = std::min<ptrdiff_t>(data[0] << 8 | data[1], end - data - 2);
-        // Nothing lies behind it.
-        const auto bytes = std::make_shared<std::vector<uint8_t>>(data + 2, data + 2 + length);
+    for (const Samples::Frame& sample : input->samples) {
+        const auto bytes = std::make_shared<Samples::Frame>(sample);
         samples.push_back(std::make_shared<RecycledMemory>());
         samples.back()->AttachToExternalBuffer(bytes->data(), bytes->size(), bytes);
         frames.push_back(pictures.emplace_back(format, width, height).Handle());
-        data += 2 + length;
     }
     size_t completed = 0;
     decoder->DecompressPixelsMultipleSamplesAsync(

@@ -1,64 +1,11 @@
 #include "Decodes.h"
 
-#include <FFmpegBridge/Decoder.h>
-#include <Plexar/Format.h>
-
 #include <gmock/gmock.h>
 
 namespace Decodes {
 
 using namespace FFmpegBridge;
 using namespace Wendrix;
-using quonmediatypes::SampleLayout;
-
-namespace {
-
-PictureFormat FormatOf(const quonmediatypes::PixelFormat& format) {
-    switch (GetSampleLayout(format)) {
-    case SampleLayout::NV12:
-        return kNV12;
-    case SampleLayout::P010:
-        return kP010;
-    default:
-        return {SampleOrder::BiPlanar, ChromaSampling::Half422, 10, false, false, true};
-    }
-}
-
-Bytes ToPlanes(const PictureView& picture) {
-    const PictureFormat planar = PlanarYCbCr(picture.format.chroma, picture.format.bits);
-    Bytes planes(PictureBytes(planar, picture.width, picture.height));
-    EXPECT_TRUE(
-        CopyPlanes(picture, LayOutPicture(planar, picture.width, picture.height, planes.data())));
-    return planes;
-}
-
-} // namespace
-
-Bytes PlanesOf(const Frame& frame) {
-    PictureTarget view;
-    view.format = FormatOf(frame.Format());
-    view.width = frame.Width();
-    view.height = frame.Height();
-    int32_t rowBytes[2];
-    EXPECT_EQ(Plexar_GetBiPlanarBuffers(kpixGetPixels(frame.Handle()),
-                                        Plexar_QUONPixelFormatToPlexarPixelFormat(frame.Format()),
-                                        frame.Width(), frame.Height(), view.planes.data(),
-                                        rowBytes),
-              kPlexar_Success);
-    view.rowSteps = {rowBytes[0], rowBytes[1]};
-    return ToPlanes(view);
-}
-
-std::vector<Bytes> DecodeAlone(const VideoSamples& stream, VideoCodec codec) {
-    const auto decoder = Decoder::Open({.codec = CodecName(codec)});
-    for (const VideoSample& sample : stream.samples)
-        EXPECT_TRUE(decoder->Send(sample.data));
-    decoder->Drain();
-    std::vector<Bytes> pictures;
-    while (const auto picture = decoder->Receive())
-        pictures.push_back(ToPlanes(picture->view));
-    return pictures;
-}
 
 DecoderTest::DecoderTest(const SDKGeneration& wanted)
     : generation(wanted), mMachine({.driver = wanted.driver}) {}
@@ -91,14 +38,11 @@ std::shared_ptr<NvidiaDecoder> DecoderTest::Begin(const VideoSettings& settings,
 CodecErrorType DecoderTest::Decode(NvidiaDecoder& decoder, std::span<const VideoSample> samples,
                                    const std::vector<KPixHand>& frames) {
     completed.clear();
-    CompressedSamples memory;
-    for (const VideoSample& sample : samples)
-        memory.push_back(ToMemory(sample.data));
     return decoder.DecompressPixelsMultipleSamplesAsync(
         [&](CodecErrorType answer, KPixHand frame) {
             completed.push_back({answer, frame});
         },
-        memory, 0, 0, {}, frames, {});
+        DecodeTools::ToSamples(samples), 0, 0, {}, frames, {});
 }
 
 CodecErrorType DecoderTest::Decode(NvidiaDecoder& decoder, std::span<const uint8_t> sample,

@@ -1,4 +1,4 @@
-// A host's side of a decode: runs of samples into frames, and what FFmpeg alone makes of them.
+// A host's side of a decode by the card: runs of samples into frames.
 #pragma once
 
 #include "SDKGenerations.h"
@@ -6,9 +6,7 @@
 #include "NvidiaCodec/NvidiaDecoder.h"
 
 #include <Calls/Calls.h>
-#include <CodecTest.h>
-#include <FFmpegBridge/Planes.h>
-#include <FFmpegBridge/VideoSamples.h>
+#include <DecodeTools.h>
 #include <NvidiaVideoSDK/Machine.h>
 
 #include <span>
@@ -17,35 +15,20 @@ namespace Decodes {
 
 using Frame = Samples::Picture; // not the bridge's
 
-constexpr int kWidth = 162, kHeight = 90; // cropped from whole macroblocks
+using DecodeTools::DecodeAlone;
+using DecodeTools::kHeight;
+using DecodeTools::kWidth;
+using DecodeTools::PlanesOf;
+using DecodeTools::ToMemory;
+using DecodeTools::TypeOf;
 
 inline FFmpegBridge::VideoSettings SmallFilm(FFmpegBridge::VideoCodec codec) {
-    return {.codec = codec,
-            .width = kWidth,
-            .height = kHeight,
-            .speed = FFmpegBridge::EncoderSpeed::Veryfast,
-            .quality = 10,
-            .keyDistance = 12,
-            .bPictures = 3};
+    FFmpegBridge::VideoSettings settings = DecodeTools::SmallFilm(codec);
+    settings.rateControl = FFmpegBridge::RateControl::ConstantQuality; // B-pictures need it
+    settings.quality = 10;
+    settings.bPictures = 3;
+    return settings;
 }
-
-inline Wendrix::CodecType TypeOf(FFmpegBridge::VideoCodec codec) {
-    return codec == FFmpegBridge::VideoCodec::H264 ? Wendrix::CodecType::H264
-                                                   : Wendrix::CodecType::HEVC;
-}
-
-inline std::shared_ptr<quoncore::allocator::RecycledMemory>
-ToMemory(std::span<const uint8_t> bytes) {
-    auto memory = quoncore::allocator::RecycledMemory::Create(bytes.size());
-    std::copy(bytes.begin(), bytes.end(), reinterpret_cast<uint8_t*>(memory->Data()));
-    return memory;
-}
-
-// The samples of a host's frame, in planes without padding.
-Bytes PlanesOf(const Frame& frame);
-// Every picture in display order, in such planes.
-std::vector<Bytes> DecodeAlone(const FFmpegBridge::VideoSamples& stream,
-                               FFmpegBridge::VideoCodec codec);
 
 struct Completed {
     Wendrix::CodecErrorType answer;

@@ -108,3 +108,22 @@ TEST_P(NvidiaEncodeFailures, NobodyWaitsTwiceForAPictureThatDoesNotCome) {
                                      EncoderStatus::kFailed, EncoderStatus::kFailed));
     EXPECT_EQ(session->Finish(), EncoderStatus::kFailed);
 }
+
+// Such an encoder isn't registered, and nothing of the driver's stays loaded.
+TEST_P(NvidiaEncodeFailures, DriversWithoutAFittingEncoderLibrary) {
+    using namespace quoncore::utility;
+    constexpr const char* kName = NvidiaVideoSDK::kEncodeLibraryName;
+    const auto expectStatus = [](int32_t status, const NvidiaGeneration& generation) {
+        EncoderNvidiaH264 encoder(generation);
+        EXPECT_EQ(encoder.Initialize(), status);
+        EXPECT_EQ(ModuleLoadCount(kName), 0u);
+        EXPECT_EQ(encoder.Terminate(), 0);
+    };
+    HideModule(kName);
+    expectStatus(EncoderStatus::kNoLibrary, GetParam().sdk);
+    InstallModule(kName, {});
+    expectStatus(EncoderStatus::kNoInterface, GetParam().sdk);
+    InstallModule(kName,
+                  NvidiaVideoSDK::EncodeLibraryEntries(NvidiaVideoSDK::DriverGeneration::V12));
+    expectStatus(EncoderStatus::kNoInterface, kNvidiaSdkV13);
+}

@@ -245,6 +245,7 @@ TEST_P(NvidiaEncoder, ARunningSessionKeepsItsSettingsAndRefusesOtherPictures) {
         EXPECT_EQ(encoder->PutSettings(MakeSettings(HwAccCodecType::HEVC, "/nowhere/film.bin")),
                   EncoderStatus::kWrongState);
         EXPECT_EQ(encoder->StartEncode(), EncoderStatus::kWrongState);
+        EXPECT_EQ(encoder->Initialize(), 0) << "as when the manager registers it again";
         EXPECT_EQ(EncodeTools::Push(*encoder, EncodeTools::DrawPicture(*settings, i)), 0);
     }
     EXPECT_EQ(encoder->FinishEncode(), 0);

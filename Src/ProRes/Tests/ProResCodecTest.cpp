@@ -279,6 +279,23 @@ TEST_F(ProResCodec, AFailureLeavesNoSize) {
     }
 }
 
+TEST_F(ProResCodec, RefusesPixelsThatAreShorterThanTheFrame) {
+    const auto compressor = MakeCompressor(CodecType::ProRes422);
+    const Picture pixels(kPixelFormat_v211, kWidth, kHeight);
+    compressor->BeginCompression(kWidth, kHeight, false, 0, pixels.Format(),
+                                 MakeProResCompressorParams(FieldType::Progressive, 1, 1, 1));
+    std::shared_ptr<quoncore::allocator::RecycledMemory> output;
+    size_t size = 7;
+    for (const auto& [bytes, step] : {std::pair{pixels.Size() - 1, pixels.RowStep()},
+                                      {pixels.Size(), pixels.RowStep() * 2},
+                                      {pixels.Size(), 16},
+                                      {pixels.Size(), 0}}) {
+        EXPECT_EQ(compressor->CompressPixels(pixels.Row(0), bytes, step, output, size),
+                  CodecErrorType::InvalidArgument);
+        EXPECT_EQ(size, 0u);
+    }
+}
+
 TEST_F(ProResCodec, RefusesFramesItHasNoLayoutFor) {
     const auto compressor = MakeCompressor(CodecType::ProRes4444);
     const CodecParameters parameters = MakeProResCompressorParams(FieldType::Progressive, 1, 1, 1);

@@ -268,7 +268,7 @@ void DecoderComponent::DecodeSamples(std::stop_token stop) {
 
 Output DecoderComponent::Decode(const Sample& sample) {
     DecodedSample decoded = mDecoder->Decode(sample.bytes);
-    if (decoded.result != SampleResult::Picture)
+    if (decoded.result != SampleResult::Picture || decoded.picture.isDamaged)
         return {AMF_FAILED, Make<EmptyData>(sample.stamp)};
     auto surface = Make<Surface>(mTraits.surfaces, decoded.picture.view,
                                  std::move(decoded.picture.memory), TakePlace(mShared));

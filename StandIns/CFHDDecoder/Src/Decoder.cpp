@@ -68,7 +68,8 @@ int32_t CFHD_Decoder::Decode(std::span<const uint8_t> sample, uint8_t* pixels, i
     const auto& [output, expected, width, height] = *prepared;
     // The header is read before the decoder makes a picture of the size that it names.
     const auto header = ReadSampleHeader(sample);
-    if (!header || header->width != expected.width || header->height != expected.height)
+    if (!header || header->width != expected.width || header->height != expected.height ||
+        !HoldsAllChannels(sample))
         return CFHD_ERROR_BADSAMPLE;
     const bool isTaken = decoder->Send(sample);
     const auto picture = decoder->Receive();

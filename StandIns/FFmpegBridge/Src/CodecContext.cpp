@@ -72,4 +72,15 @@ PacketOwner MakePacket(std::span<const uint8_t> bytes, int64_t time) {
     return packet;
 }
 
+void Restart(AVCodecContext& context) {
+    avcodec_flush_buffers(&context);
+    if (context.codec_id != AV_CODEC_ID_H264)
+        return;
+    // It notes the colours that parameter sets name, and keeps them where the next ones name none.
+    context.color_range = AVCOL_RANGE_UNSPECIFIED;
+    context.color_primaries = AVCOL_PRI_UNSPECIFIED;
+    context.color_trc = AVCOL_TRC_UNSPECIFIED;
+    context.colorspace = AVCOL_SPC_UNSPECIFIED;
+}
+
 } // namespace FFmpegBridge

@@ -16,4 +16,7 @@ CodecContextOwner MakeDecoderContext(const CodecSettings& settings);
 // are none or too many.
 PacketOwner MakePacket(std::span<const uint8_t> bytes, int64_t time);
 
+// Before samples from elsewhere, also of another stream.
+void Restart(AVCodecContext& context);
+
 } // namespace FFmpegBridge

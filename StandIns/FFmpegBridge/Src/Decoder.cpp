@@ -2,10 +2,36 @@
 
 #include "CodecContext.h"
 #include "Frames.h"
+#include "WrittenBlocks.h"
 
 #include <new>
 
 namespace FFmpegBridge {
+namespace {
+
+// These say nothing of slices that are missing.
+bool MayLeaveBlocks(const AVCodecContext& codec) {
+    return codec.codec_id == AV_CODEC_ID_H264 || codec.codec_id == AV_CODEC_ID_HEVC;
+}
+
+int MarkBuffer(AVCodecContext* codec, AVFrame* frame, int flags) {
+    const int result = avcodec_default_get_buffer2(codec, frame, flags);
+    if (result >= 0)
+        MarkBlocks(*frame, codec->width, codec->height);
+    return result;
+}
+
+// Cuts the picture's margins off, which the blocks begin with.
+bool IsComplete(const AVCodecContext& codec, AVFrame& frame) {
+    if (!MayLeaveBlocks(codec))
+        return true;
+    const int width = frame.width - int(frame.crop_left + frame.crop_right);
+    const int height = frame.height - int(frame.crop_top + frame.crop_bottom);
+    const bool isWritten = !HasUnwrittenBlocks(frame, width, height);
+    return av_frame_apply_cropping(&frame, AV_FRAME_CROP_UNALIGNED) >= 0 && isWritten;
+}
+
+} // namespace
 
 struct Decoder::Context {
     CodecContextOwner codec;
@@ -16,7 +42,13 @@ Decoder::~Decoder() = default;
 
 std::unique_ptr<Decoder> Decoder::Open(const CodecSettings& settings) {
     CodecContextOwner codec = MakeDecoderContext(settings);
-    if (!codec || avcodec_open2(codec.get(), nullptr, nullptr) < 0)
+    if (!codec)
+        return nullptr;
+    if (MayLeaveBlocks(*codec)) {
+        codec->get_buffer2 = MarkBuffer;
+        codec->apply_cropping = false;
+    }
+    if (avcodec_open2(codec.get(), nullptr, nullptr) < 0)
         return nullptr;
     return std::unique_ptr<Decoder>(
         new Decoder(std::unique_ptr<Context>(new Context{std::move(codec)})));
@@ -27,7 +59,7 @@ bool Decoder::Send(std::span<const uint8_t> bytes, int64_t time) {
     if (!packet)
         return false;
     if (mDrained)
-        avcodec_flush_buffers(mContext->codec.get());
+        Restart(*mContext->codec);
     mDrained = false;
     const bool taken = avcodec_send_packet(mContext->codec.get(), packet.get()) >= 0;
     return CollectPictures() && taken;
@@ -43,9 +75,11 @@ bool Decoder::CollectPictures() {
         const int result = avcodec_receive_frame(mContext->codec.get(), frame.get());
         if (result < 0)
             return result == AVERROR(EAGAIN) || result == AVERROR_EOF;
+        const bool isComplete = IsComplete(*mContext->codec, *frame);
         Picture picture = TakeFrame(std::move(frame));
         if (!picture.memory)
             return false;
+        picture.isDamaged |= !isComplete;
         mPictures.push_back(std::move(picture));
     }
 }
@@ -68,7 +102,7 @@ void Decoder::Drain() {
 }
 
 void Decoder::Flush() {
-    avcodec_flush_buffers(mContext->codec.get());
+    Restart(*mContext->codec);
     mPictures.clear();
     mDrained = false;
 }

@@ -2,6 +2,7 @@
 
 #include "Frames.h"
 #include "SampleReader.h"
+#include "WrittenBlocks.h"
 
 #include <new>
 
@@ -78,6 +79,7 @@ int DecodingOrder::Context::KeepBuffer(AVCodecContext* codec, AVFrame* frame, in
     FrameOwner kept(av_frame_clone(frame));
     if (!kept)
         return AVERROR(ENOMEM);
+    MarkBlocks(*kept, codec->width, codec->height);
     kept->crop_right = size_t(kept->width - codec->width); // what lies beyond the visible part
     kept->crop_bottom = size_t(kept->height - codec->height);
     kept->width = codec->width;
@@ -114,10 +116,12 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
     FrameOwner frame = std::move(pending.buffer.frame);
     frame->decode_error_flags = pending.buffer.record->decode_error_flags;
     const size_t mostLeft = frame->crop_right, mostTop = frame->crop_bottom;
+    const bool isIncomplete = HasUnwrittenBlocks(*frame, frame->width, frame->height);
     DecodedSample sample{SampleResult::Picture, TakeFrame(std::move(frame))};
     Picture& picture = sample.picture;
     if (!picture.memory)
         return {SampleResult::Damaged, {}};
+    picture.isDamaged |= isIncomplete;
     picture.type = header.type;
     picture.isKeyFrame = header.isKeyFrame;
     picture.isTopFieldFirst = header.isTopFieldFirst;
@@ -180,7 +184,7 @@ DecodedSample DecodingOrder::Decode(std::span<const uint8_t> bytes, int64_t time
 }
 
 void DecodingOrder::Flush() {
-    avcodec_flush_buffers(mContext->codec.get());
+    Restart(*mContext->codec);
     mContext->firstField = {};
     mContext->recovery.Restart();
 }

@@ -200,6 +200,10 @@ void SetHEVC(AVCodecContext* context, const VideoSettings& settings) {
         options.Set("rc-lookahead", UpToKeyPicture(settings, *settings.lookAhead));
         options.Set("bframes", 0);
     }
+    // With fewer than four blocks of 16 columns, libx265 3.5 writes beyond the end of this table.
+    constexpr int kNarrowest = 49;
+    if (settings.width < kNarrowest)
+        options.Set("cutree", 0);
     if (settings.threads > 0)
         options.Set("pools", settings.threads);
     if (settings.masteringDisplay)

@@ -72,9 +72,9 @@ std::string FindPictureFault(const VideoSettings& settings) {
         {settings.pixelAspect.numerator < 1 || settings.pixelAspect.denominator < 1,
          "the pixel aspect ratio is not positive"},
         {std::max(settings.pixelAspect.numerator, settings.pixelAspect.denominator) /
-                 std::max(
-                     std::gcd(settings.pixelAspect.numerator, settings.pixelAspect.denominator),
-                     1) >
+                 std::max<int64_t>(std::gcd(int64_t{settings.pixelAspect.numerator},
+                                            int64_t{settings.pixelAspect.denominator}),
+                                   1) >
              UINT16_MAX,
          "the pixel aspect ratio needs more than 16 bits"},
     });

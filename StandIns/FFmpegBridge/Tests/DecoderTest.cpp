@@ -120,6 +120,30 @@ TEST(DecoderTest, HoldsNoIntraFrameBack) {
     }
 }
 
+// One decoder may serve several streams.
+TEST(DecoderTest, ForgetsTheColorsOfTheStreamBefore) {
+    const char* const colors =
+        " -pix_fmt yuvj420p -colorspace bt709 -color_primaries bt709 -color_trc bt709";
+    for (const std::string coding : {"-c:v libx264", "-c:v libx265 -x265-params log-level=none"}) {
+        const auto make = [&](const char* options) {
+            return MakeFilm(coding + options, "ts", "", "testsrc2=s=320x192:r=25:d=0.2");
+        };
+        const Film named = make(colors), silent = make(" -pix_fmt yuv420p");
+        const auto decoder = Open(named);
+        const auto decodeFirst = [&](const Film& film) {
+            decoder->Flush();
+            decoder->Send(film.samples.front().bytes);
+            decoder->Drain();
+            return decoder->Receive().value_or(Picture());
+        };
+        EXPECT_EQ(decodeFirst(named).coding.matrix, ColorMatrix::BT709) << coding;
+        const Picture picture = decodeFirst(silent);
+        ASSERT_TRUE(picture.memory) << coding;
+        EXPECT_EQ(picture.coding.matrix, ColorMatrix::Unspecified) << coding;
+        EXPECT_FALSE(picture.coding.isFullRange) << coding;
+    }
+}
+
 // Palettes and the like come as colours.
 TEST(DecoderTest, ConvertsFormatsThatTheRecordCantDescribe) {
     const Film film =

@@ -1,4 +1,5 @@
 #include "FFmpegBridge/DecodingOrder.h"
+#include "FFmpegBridge/StreamUnits.h"
 
 #include "Film.h"
 
@@ -128,6 +129,35 @@ TEST_P(DecodingOrderTest, ConcealsLostSamplesAsFFmpegDoes) {
         EXPECT_TRUE(PlaneBytes(decoded.picture.view) == picture->second) << sample.time;
     }
     EXPECT_GT(compared, film.samples.size() * 2 / 3);
+}
+
+// What the memory held before would show there.
+TEST(DecodingOrderSlices, MissingOnesAreDamage) {
+    for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::HEVC}) {
+        const Film film = MakeFilm(codec == VideoCodec::H264
+                                       ? "-c:v libx264 -pix_fmt yuv420p -x264-params slices=4"
+                                       : "-c:v libx265 -pix_fmt yuv420p -x265-params "
+                                         "log-level=none:slices=3",
+                                   "ts");
+        for (const int threads : {1, 4}) {
+            const auto decoder = Open(film, threads);
+            for (size_t i = 0; i < 8; ++i) {
+                const bool isCut = i == 7;
+                Bytes sample = film.samples[i].bytes;
+                StreamUnits units(codec, sample);
+                size_t lastSlice = 0;
+                while (const auto unit = units.Next())
+                    if (unit->role == UnitRole::Other)
+                        lastSlice = size_t(unit->bytes.data() - sample.data());
+                ASSERT_GT(lastSlice, 0u);
+                if (isCut)
+                    sample.resize(lastSlice);
+                const DecodedSample decoded = decoder->Decode(sample);
+                ASSERT_EQ(decoded.result, SampleResult::Picture);
+                EXPECT_EQ(decoded.picture.isDamaged, isCut) << film.codec << ' ' << threads;
+            }
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Streams, DecodingOrderTest, testing::ValuesIn(kStreams),

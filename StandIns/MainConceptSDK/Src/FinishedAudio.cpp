@@ -1,6 +1,8 @@
 #include "AudioFrames.h"
 #include "FinishedTracks.h"
 
+#include <cmath>
+
 namespace MainConceptSDK {
 
 using namespace FFmpegBridge;
@@ -9,7 +11,8 @@ namespace {
 
 class AudioTrack final : public FinishedTrack {
 public:
-    AudioTrack(bufstream& input, SampleHeaders headers) : mInput(input), mHeaders(headers) {}
+    AudioTrack(bufstream& input, SampleHeaders headers, int64_t startTime)
+        : mInput(input), mHeaders(headers), mStartTime(startTime) {}
 
     bool Prepare() {
         int64_t bytes = 0, samples = 0;
@@ -25,7 +28,9 @@ public:
             return false;
         mRate = double(bytes) * 8 * mFormat.sampleRate / double(samples);
         mFrames = {};
-        mTime = -EncoderDelay(mFormat.codec);
+        constexpr double kClock = 27'000'000;
+        mTime = std::llround(double(mStartTime) / kClock * mFormat.sampleRate) -
+                EncoderDelay(mFormat.codec);
         return mInput.seek(0);
     }
 
@@ -75,6 +80,7 @@ private:
 
     bufstream& mInput;
     const SampleHeaders mHeaders;
+    const int64_t mStartTime;
     AudioFrameQueue mFrames;
     AudioFormat mFormat;
     double mRate = 0;
@@ -83,8 +89,9 @@ private:
 
 } // namespace
 
-std::unique_ptr<FinishedTrack> OpenAudioTrack(bufstream& input, SampleHeaders headers) {
-    auto track = std::make_unique<AudioTrack>(input, headers);
+std::unique_ptr<FinishedTrack> OpenAudioTrack(bufstream& input, SampleHeaders headers,
+                                              int64_t startTime) {
+    auto track = std::make_unique<AudioTrack>(input, headers, startTime);
     if (!track->Prepare())
         return nullptr;
     return track;

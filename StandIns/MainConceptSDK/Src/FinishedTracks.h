@@ -41,7 +41,9 @@ enum class SampleHeaders : uint8_t { KeptInSamples, InDescription };
 // Null when the input holds no such stream, or a damaged one. The input has to outlive the track.
 std::unique_ptr<FinishedTrack> OpenVideoTrack(const mp4mux_stream_settings& settings,
                                               bufstream& input, SampleHeaders headers);
-std::unique_ptr<FinishedTrack> OpenAudioTrack(bufstream& input, SampleHeaders headers);
+// `startTime` counts 27 MHz.
+std::unique_ptr<FinishedTrack> OpenAudioTrack(bufstream& input, SampleHeaders headers,
+                                              int64_t startTime);
 
 using FinishedTracks = std::vector<std::unique_ptr<FinishedTrack>>;
 std::vector<FFmpegBridge::MediaTrack> DescribeTracks(const FinishedTracks& tracks);

@@ -20,6 +20,12 @@ struct IndexedPicture {
     bool hasTwoUnits; // a field each
 };
 
+bool HasColors(const ColorCodes& colors) {
+    const ColorCodes unknown;
+    return colors.primaries != unknown.primaries || colors.transfer != unknown.transfer ||
+           colors.matrix != unknown.matrix;
+}
+
 // Numbers count within a group that begins with an IDR picture, and may leave gaps.
 void RankPictures(std::vector<IndexedPicture>& pictures) {
     std::vector<size_t> order;
@@ -46,8 +52,12 @@ int64_t FindDelay(const std::vector<IndexedPicture>& pictures) {
 
 class VideoTrack final : public FinishedTrack {
 public:
-    VideoTrack(VideoCodec codec, const Ratio& rate, bufstream& input, SampleHeaders headers)
-        : mCodec(codec), mRate(rate), mHeaders(headers), mUnits(codec, input) {}
+    VideoTrack(VideoCodec codec, const Ratio& rate, const mc_video_format& format, bufstream& input,
+               SampleHeaders headers)
+        : mCodec(codec), mRate(rate), mHeaders(headers), mUnits(codec, input) {
+        if (format.primaries && format.transfer && format.matrix)
+            mColorsOfSilentStream = {format.primaries, format.transfer, format.matrix};
+    }
 
     // Reads the whole stream once.
     bool Prepare() {
@@ -60,6 +70,8 @@ public:
         if (!description)
             return false;
         mDescription = *description;
+        if (!HasColors(mDescription.colors))
+            mDescription.colors = mColorsOfSilentStream;
         return mUnits.Rewind();
     }
 
@@ -132,6 +144,7 @@ private:
     const VideoCodec mCodec;
     const Ratio mRate;
     const SampleHeaders mHeaders;
+    ColorCodes mColorsOfSilentStream;
     AccessUnitReader mUnits;
     std::vector<IndexedPicture> mPictures;
     int64_t mDelay = 0;
@@ -176,7 +189,7 @@ std::unique_ptr<FinishedTrack> OpenVideoTrack(const mp4mux_stream_settings& sett
     const std::optional<Ratio> rate = RateOf(settings.video);
     if (!codec || !rate)
         return nullptr;
-    auto track = std::make_unique<VideoTrack>(*codec, *rate, input, headers);
+    auto track = std::make_unique<VideoTrack>(*codec, *rate, *settings.video, input, headers);
     if (!track->Prepare())
         return nullptr;
     return track;

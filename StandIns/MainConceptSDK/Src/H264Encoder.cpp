@@ -81,7 +81,9 @@ int32_t h264OutVideoDefaultSettings(int32_t preset, int32_t width, int32_t heigh
                                     h264_v_settings* settings, int64_t*) {
     return Enter("h264OutVideoDefaultSettings", [&] {
         const auto* const found = std::ranges::find(kPresets, preset, &Preset::number);
-        if (!settings || found == std::end(kPresets) || width < 1 || height < 1)
+        constexpr int32_t kLargestSide = 65535; // more than any level holds
+        if (!settings || found == std::end(kPresets) || width < 1 || height < 1 ||
+            width > kLargestSide || height > kLargestSide)
             return false;
         *settings = {};
         settings->profile = found->profile;

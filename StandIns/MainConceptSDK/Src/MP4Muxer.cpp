@@ -51,8 +51,10 @@ int32_t mp4MuxAddFile(mp4_muxer* muxer, const mp4mux_stream_settings* settings, 
     return Enter("mp4MuxAddFile", [&] {
         if (!input)
             return false;
-        auto track = settings ? OpenVideoTrack(*settings, *input, SampleHeaders::InDescription)
-                              : OpenAudioTrack(*input, SampleHeaders::InDescription);
+        const bool isSound = !settings || settings->type == kStreamAudio;
+        auto track = isSound ? OpenAudioTrack(*input, SampleHeaders::InDescription,
+                                              settings ? settings->startTime : 0)
+                             : OpenVideoTrack(*settings, *input, SampleHeaders::InDescription);
         if (!track)
             return false;
         muxer->tracks.push_back(std::move(track));

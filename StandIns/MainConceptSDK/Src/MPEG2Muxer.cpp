@@ -27,7 +27,8 @@ bool WriteStream(const mp2muxer_set_struct& settings, const mp4mux_stream_settin
     if (video && videoSettings)
         tracks.push_back(OpenVideoTrack(*videoSettings, *video, SampleHeaders::KeptInSamples));
     if (audio)
-        tracks.push_back(OpenAudioTrack(*audio, SampleHeaders::KeptInSamples));
+        tracks.push_back(
+            OpenAudioTrack(*audio, SampleHeaders::KeptInSamples, settings.soundStartTime));
     double needed = 0;
     for (const auto& track : tracks) {
         if (!track)

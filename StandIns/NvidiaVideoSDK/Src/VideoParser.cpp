@@ -102,10 +102,21 @@ void CUvideoparser_st::Finish(const Part& part, int64_t time) {
     Deliver(part.bytes, header->isKeyFrame, time);
 }
 
+// Without its first field, a second one must not take the next picture's first: all later pictures
+// would be put together of two. Most encoders give both fields of a picture the numbers 2n and
+// 2n + 1, or the same one, and the rest begin anew with an IDR picture.
+bool CUvideoparser_st::IsSecondField(const SampleHeader& header) {
+    if (mField.empty() || header.isIDR || mFieldHeader.isTopFieldFirst == header.isTopFieldFirst)
+        return false;
+    const bool sharesNumber = mFieldHeader.displayNumber >> 1 == header.displayNumber >> 1;
+    if (mFieldHeader.isIDR)
+        mFieldsShareNumbers = sharesNumber;
+    return sharesNumber || !mFieldsShareNumbers;
+}
+
 void CUvideoparser_st::FinishField(std::span<const uint8_t> field, const SampleHeader& header,
                                    int64_t time) {
-    const bool isSecond = !mField.empty() && mFieldHeader.isTopFieldFirst != header.isTopFieldFirst;
-    if (!isSecond) {
+    if (!IsSecondField(header)) {
         EndField();
         mField.assign(field.begin(), field.end());
         mFieldHeader = header;

@@ -26,6 +26,7 @@ private:
 
     void KeepSet(std::span<const uint8_t> unit);
     void Finish(const Part& part, int64_t time);
+    bool IsSecondField(const FFmpegBridge::SampleHeader& header);
     void FinishField(std::span<const uint8_t> field, const FFmpegBridge::SampleHeader& header,
                      int64_t time);
     void EndField();
@@ -50,6 +51,7 @@ private:
     std::vector<uint8_t> mField;
     FFmpegBridge::SampleHeader mFieldHeader;
     int64_t mFieldTime = 0;
+    bool mFieldsShareNumbers = false; // in this stream, as its last IDR picture showed
 
     std::vector<uint8_t> mPicture; // put together from several places
 };

@@ -144,3 +144,12 @@ TEST(VideoParser, TwoFieldsAreOnePicture) {
     both.erase(both.begin()); // of the four bytes that begin a unit three are needed
     EXPECT_TRUE(Contains(listener.pictures[1], both));
 }
+
+TEST(VideoParser, ALostFieldTakesNoOtherPictureWithIt) {
+    const FieldStream film = MakeFieldStream(4);
+    Listener listener(cudaVideoCodec_H264);
+    listener.Parse(film.sets, 0);
+    for (const size_t field : {0, 1, 3, 4, 5, 6, 7}) // the second picture has its lower field alone
+        listener.Parse(film.fields[field], int64_t(field));
+    EXPECT_EQ(listener.times, (std::vector<int64_t>{1, 3, 5, 7}));
+}

@@ -45,7 +45,6 @@ struct MainConceptDecoder::State {
     std::shared_ptr<bufstream> instance;
     Parameters parameters;
     std::vector<uint8_t> parameterSets;
-    bool usesDamagedPictures = false;
 
     const char* data = nullptr; // of a single sample
     size_t size = 0;
@@ -132,9 +131,7 @@ void MainConceptDecoder::SetPixelFormat(Plexar_PixelFormat format) {
     mState->destination.format = Plexar_PlexarPixelFormatToQUONPixelFormat(format);
 }
 
-void MainConceptDecoder::SetUseFrameSpoofing(bool use) {
-    mState->usesDamagedPictures = use;
-}
+void MainConceptDecoder::SetUseFrameSpoofing(bool) {}
 
 void MainConceptDecoder::SetBitDepth(int) {
     (void)Calls::Enter("MainConceptDecoder::SetBitDepth");
@@ -196,7 +193,7 @@ bool MainConceptDecoder::ProcessSequenceHeader() {
 
 bool MainConceptDecoder::QueueNextPicture(int&, int&) {
     const Picture* const picture = mState->NextPicture();
-    return picture && (mState->usesDamagedPictures || !picture->isDamaged);
+    return picture && !picture->isDamaged;
 }
 
 bool MainConceptDecoder::TransferCurrentPicture() {

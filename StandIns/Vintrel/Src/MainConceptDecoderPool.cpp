@@ -9,9 +9,19 @@
 
 using Vintrel::DecoderInstance;
 
+namespace {
+
+// The key of callers that don't tell their clips apart. An opened decoder remembers things of its
+// stream, such as colours and fields, that the next one may not name.
+constexpr int32_t kNoClip = 0;
+
+} // namespace
+
 std::shared_ptr<bufstream> MainConceptDecoderPool::BorrowInstance(int32_t key,
                                                                   MainConceptCodec codec) {
     if (Calls::Enter("MainConceptDecoderPool::BorrowInstance"))
+        return nullptr;
+    if (key == kNoClip)
         return nullptr;
     const std::scoped_lock lock(mMutex);
     const auto idle = std::ranges::find_if(mEntries, [&](const Entry& entry) {
@@ -32,7 +42,12 @@ void MainConceptDecoderPool::GiveBack(std::shared_ptr<bufstream> instance) {
     const std::scoped_lock lock(mMutex);
     const auto entry = std::ranges::find(mEntries, instance, &Entry::instance);
     if (entry == mEntries.end()) {
-        surplus.push_back({0, std::move(instance)});
+        surplus.push_back({kNoClip, std::move(instance)});
+        return;
+    }
+    if (entry->key == kNoClip) {
+        surplus.push_back(std::move(*entry));
+        mEntries.erase(entry);
         return;
     }
     instance.reset();

@@ -44,7 +44,7 @@ TEST_F(MainConceptDecoderPoolTest, LendsWhatIsIdleAndOfTheSameKind) {
 
 TEST_F(MainConceptDecoderPoolTest, KeepsFewIdleInstances) {
     std::vector<std::unique_ptr<MainConceptDecoder>> decoders;
-    for (int32_t key = 0; key < 10; ++key)
+    for (int32_t key = 1; key <= 10; ++key)
         decoders.push_back(MakeDecoder<HEVCDecoder>(key));
     EXPECT_EQ(Calls::AliveCount(kKind), 10);
     {
@@ -53,7 +53,14 @@ TEST_F(MainConceptDecoderPoolTest, KeepsFewIdleInstances) {
         EXPECT_EQ(Calls::AliveCount(kKind), 10) << "somebody may want one of them";
     }
     EXPECT_EQ(Calls::AliveCount(kKind), 4);
-    EXPECT_TRUE(mPool.BorrowInstance(9, MainConceptCodec::HEVC)) << "the last ones stay";
+    EXPECT_TRUE(mPool.BorrowInstance(10, MainConceptCodec::HEVC)) << "the last ones stay";
+}
+
+TEST_F(MainConceptDecoderPoolTest, LendsNothingToUnnumberedClips) {
+    auto decoder = MakeDecoder<H264Decoder>(0);
+    decoder.reset();
+    EXPECT_FALSE(mPool.BorrowInstance(0, MainConceptCodec::H264));
+    EXPECT_EQ(Calls::AliveCount(kKind), 0);
 }
 
 // A picture of the clip before would be the worst of answers.

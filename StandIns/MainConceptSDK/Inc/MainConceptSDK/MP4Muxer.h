@@ -28,7 +28,8 @@ MAINCONCEPT_API mp4_muxer* mp4MuxNew(const mc_callbacks* callbacks,
 
 // `output` comes from OpenMP4Output and has to outlive mp4MuxDone.
 MAINCONCEPT_API int32_t mp4MuxInitFiles(mp4_muxer* muxer, uint32_t reserved, bufstream* output);
-// `input` comes from OpenFileReader and has to outlive mp4MuxRun. Without settings it is sound.
+// `input` comes from OpenFileReader and has to outlive mp4MuxRun. Without settings it is sound
+// that begins with the file.
 MAINCONCEPT_API int32_t mp4MuxAddFile(mp4_muxer* muxer, const mp4mux_stream_settings* settings,
                                       bufstream* input);
 // Writes the whole file. Non-zero also for a stream that holds nothing, that the container can't

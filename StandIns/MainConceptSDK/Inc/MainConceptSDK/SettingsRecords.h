@@ -193,6 +193,11 @@ struct mc_video_format {
     int32_t frameRateDenominator;
     int32_t width; // needed where the stream is still being written
     int32_t height;
+    // What the file says of a stream that is silent about its colours, as in mc_color_description;
+    // 0: nothing.
+    int32_t primaries;
+    int32_t transfer;
+    int32_t matrix;
 };
 static_assert(offsetof(mc_video_format, frameDuration) == 8);
 
@@ -205,6 +210,7 @@ struct mp4mux_stream_settings {
     // Of sound that is still being written, as in audio_format_info; 0: AAC at 48 kHz.
     uint32_t audioKind;
     uint32_t sampleRate;
+    int64_t startTime; // of finished sound, at 27 MHz
 };
 static_assert(offsetof(mp4mux_stream_settings, video) == 8);
 
@@ -213,7 +219,8 @@ struct mp2muxer_set_struct {
     int32_t packetSize; // 188: a transport stream
     uint8_t reserved20[8];
     int32_t muxRate; // bits per second; 0, or less than the streams need: as much as they need
-    uint8_t reserved2C[0xB0];
+    int64_t soundStartTime; // at 27 MHz
+    uint8_t reserved34[0xA8];
 };
 static_assert(sizeof(mp2muxer_set_struct) == 220);
 static_assert(offsetof(mp2muxer_set_struct, packetSize) == 0x1C);

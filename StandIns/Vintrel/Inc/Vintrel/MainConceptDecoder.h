@@ -99,7 +99,7 @@ public:
     // Drops pictures and samples that wait. Later ones can't refer to earlier ones any more.
     void FlushCache();
 
-    // Whether pictures count of which the decoder had to guess parts.
+    // Whether others may stand in for damaged pictures. A hint: this decoder has none, and fails.
     void SetUseFrameSpoofing(bool use);
     // Of a sample in the destination. A hint: the pixel format says it, too.
     void SetBitDepth(int bits);

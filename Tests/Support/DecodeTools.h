@@ -1,0 +1,39 @@
+// For tests of decoders that take runs of samples, whoever their vendor is: small films, samples in
+// the host's memory, and what FFmpeg alone makes of them.
+#pragma once
+
+#include "CodecTest.h"
+
+#include <FFmpegBridge/VideoSamples.h>
+
+#include <span>
+
+namespace DecodeTools {
+
+constexpr int kWidth = 162, kHeight = 90; // with odd halves
+
+// Lossless.
+FFmpegBridge::VideoSettings SmallFilm(FFmpegBridge::VideoCodec codec);
+
+Wendrix::CodecType TypeOf(FFmpegBridge::VideoCodec codec);
+
+std::shared_ptr<quoncore::allocator::RecycledMemory> ToMemory(std::span<const uint8_t> bytes);
+Wendrix::CompressedSamples ToSamples(std::span<const FFmpegBridge::VideoSample> samples);
+
+// A host's frame as the bridge sees it.
+FFmpegBridge::PictureTarget ViewOf(const Samples::Picture& frame);
+
+// The samples without padding, in another layout of the same colours.
+Bytes SamplesOf(const FFmpegBridge::PictureView& picture,
+                const FFmpegBridge::PictureFormat& format);
+// In a plane for each component. 0 bits: as many as the picture has.
+Bytes PlanesOf(const FFmpegBridge::PictureView& picture, int bits = 0);
+Bytes PlanesOf(const Samples::Picture& frame);
+
+// Every picture in display order, in such planes, by a program that knows nothing of runs.
+std::vector<Bytes> DecodeAlone(std::span<const FFmpegBridge::VideoSample> samples,
+                               const char* codec, int bits = 0);
+std::vector<Bytes> DecodeAlone(const FFmpegBridge::VideoSamples& stream,
+                               FFmpegBridge::VideoCodec codec, int bits = 0);
+
+} // namespace DecodeTools
