@@ -107,7 +107,7 @@ struct H26xSettings {
     colorimetry_t mColorimetry;
     int32_t mBitrateMode = 0; // 0 and 1 constant, 2 variable, 3 variable in two passes
     double mAvgBitrate = 0;   // Mbit/s
-    double mMaxBitrate = 0;
+    double mMaxBitrate = 0;   // lowers a higher average; 0: none
     bool mUseKeyFrameDistance = false;
     int32_t mKeyFrameDistance = 0;
     std::shared_ptr<AudioEncoder> mAudioEncoder;

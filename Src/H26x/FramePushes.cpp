@@ -27,6 +27,7 @@ using namespace H26x;
 int32_t H26xCodec::Push(const std::function<int32_t()>& push) {
     if (mEncodeError || mResult)
         return kExport_EncodeError;
+    const auto alive = weak_from_this().lock(); // the host's sink may drop the session
     mIsPushing = true;
     const int32_t result = AnswerExceptions(push, kExport_EncodeError);
     mIsPushing = false;
@@ -121,6 +122,7 @@ int32_t H26xCodec::EncodeRec2020PixelBuffer(KPixHand frame, int32_t repeatCount)
 }
 
 int32_t H26xCodec::PushAudioBuffer(const char* data, uint64_t size) {
+    const auto alive = weak_from_this().lock();
     const Stopwatch time(mAudioEncodeMilliseconds);
     return Push([&] { return EncodeAudio(data, size); });
 }

@@ -121,6 +121,7 @@ int32_t H264Codec::InitializeVideoEncoder(int32_t pass, bufstream* output) {
 
 int32_t H264Codec::PushVideoFrame(const char* pixels, int32_t rowBytes, int32_t width,
                                   int32_t height) {
+    const auto alive = weak_from_this().lock();
     const Stopwatch time(mVideoEncodeMilliseconds);
     return H26xCodec::PushVideoFrame(pixels, rowBytes, width, height);
 }

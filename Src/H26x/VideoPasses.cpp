@@ -30,6 +30,7 @@ BufstreamPtr OpenSinkPipe(const H26xCodec::OutputSink& sink) {
 int32_t H26xCodec::StartVideoPass(int32_t pass) {
     if (mResult || !mEncodeVideo)
         return kExport_Failed;
+    const auto alive = weak_from_this().lock();
     return AnswerExceptions([&] { return BeginPass(pass); });
 }
 

@@ -163,6 +163,24 @@ TEST_F(HostStreamsTest, StreamsGoToTheHostWithoutAFile) {
     EXPECT_TRUE(FilesLeft().empty());
 }
 
+TEST_F(HostStreamsTest, TheSinkMayDropItsSession) {
+    H26xSettings settings = Settings(Codec::H264);
+    settings.mWriteToFile = false;
+    std::shared_ptr<H26xCodec> session = MakeSession(Codec::H264);
+    const auto drop = [](void* owner, bufstream&, uint32_t, const void*, uint32_t) -> int32_t {
+        static_cast<std::shared_ptr<H26xCodec>*>(owner)->reset();
+        return 0;
+    };
+    session->mOutputSink = {drop, &session};
+    ASSERT_TRUE(session->Init(settings));
+    ASSERT_EQ(session->StartVideoPass(0), 0);
+    const Bytes frame(size_t(settings.mWidth) * size_t(settings.mHeight) * 4);
+    for (int pushed = 0; session && pushed < 200; ++pushed)
+        session->PushVideoFrame(reinterpret_cast<const char*>(frame.data()), settings.mWidth * 4,
+                                settings.mWidth, settings.mHeight);
+    EXPECT_EQ(session, nullptr);
+}
+
 TEST_F(HostStreamsTest, WithoutContainerTheStreamsAreTheFiles) {
     H26xSettings settings = Settings(Codec::H264);
     settings.mMuxType = MuxType::None;
