@@ -44,6 +44,8 @@ void ChooseHuffmanLists(Choices& choices, uint8_t (&counts)[4][16], uint8_t (&sy
                                             : (i - 2) / 10 * 16 + (i - 2) % 10 + 1);
         if (choices.Rarely())
             counts[t][choices.Byte() % 16] = choices.Byte();
+        if (choices.Rarely())
+            symbols[t][choices.Byte() % 12] = choices.Byte();
     }
     for (uint8_t& number : selector)
         number = choices.Rarely() ? choices.Byte() : choices.Yes();

@@ -26,7 +26,7 @@ bool LeavesOutOnes(const CodeLists& lists) {
     uint32_t last = 0;
     ForEachCode(
         lists, [&last](uint32_t code, int length, uint8_t) { last = (code + 1) << (16 - length); });
-    return lists.AreValid() && last < 1 << 16;
+    return lists.SymbolCount() > 0 && last < 1 << 16;
 }
 
 CodeLists MakeLists(std::initializer_list<uint8_t> counts) {
@@ -99,14 +99,19 @@ TEST(CodeTable, SizesThatSamplesCannotHaveAreRefused) {
         }
 }
 
+// What other programs read, too: no code consists of ones alone.
 TEST(CodeTable, ListsAreValidWithRoomForTheirCodes) {
-    EXPECT_TRUE(MakeLists({0, 3, 1}).AreValid());
-    EXPECT_TRUE(MakeLists({2}).AreValid());
-    EXPECT_FALSE(MakeLists({}).AreValid());
-    EXPECT_FALSE(MakeLists({3}).AreValid());
-    EXPECT_TRUE(MakeLists({1, 1, 1, 2}).AreValid());
-    EXPECT_FALSE(MakeLists({1, 1, 1, 3}).AreValid());
-    EXPECT_FALSE(MakeLists({0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 2}).AreValid());
+    const auto areValid = [](std::initializer_list<uint8_t> counts) {
+        return MakeLists(counts).AreValid(CodeClass::DC);
+    };
+    EXPECT_TRUE(areValid({0, 3, 1}));
+    EXPECT_TRUE(areValid({1}));
+    EXPECT_FALSE(areValid({}));
+    EXPECT_FALSE(areValid({2}));
+    EXPECT_FALSE(areValid({3}));
+    EXPECT_TRUE(areValid({1, 1, 1, 1}));
+    EXPECT_FALSE(areValid({1, 1, 1, 2}));
+    EXPECT_FALSE(areValid({0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 255, 2}));
 }
 
 TEST(PresetCodes, EveryBaselineSymbolHasACode) {

@@ -169,6 +169,9 @@ TEST_F(EncoderFunctionsTest, ChecksHuffmanTablesOfTheCaller) {
     } cases[] = {
         {"no codes", [](auto& o) { o.acCounts[0][0] = 0; }, -102},
         {"too many codes", [](auto& o) { o.acCounts[0][0] = 3; }, -102},
+        {"a code of ones alone", [](auto& o) { o.acCounts[0][0] = 2; }, -102},
+        {"a size that no DC value has", [](auto& o) { o.dcSymbols[0][11] = 12; }, -102},
+        {"a size that no coefficient has", [](auto& o) { o.acSymbols[0][0] = 0x2C; }, -102},
         {"too many symbols", [](auto& o) { o.acCounts[0][14] = o.acCounts[0][15] = 255; }, -102},
         {"no such list", [](auto& o) { o.dcSelector[1] = 1; }, -102},
         {"table 2", [](auto& o) { o.acSelector[2] = 2; }, -108},
@@ -363,6 +366,25 @@ TEST_F(EncoderFunctionsTest, PreviewNeedsItsMode) {
     ASSERT_EQ(JexJPEGEncoderSetMode(encoder, kWriteBytes | kShowPreview), 0);
     EXPECT_EQ(JexJPEGEncoderSetPreviewTaskScheduler(encoder, &scheduler), 0);
     EXPECT_EQ(EncodePicture(), 0); // nowhere to show it
+}
+
+TEST_F(EncoderFunctionsTest, PreviewPlanesWaitForRows) {
+    Bytes shown(picture.samples.size());
+    JexJPEGPlaneLayout planes = layout;
+    for (int c = 0; c < 3; ++c)
+        planes.planes[c] = shown.data() + c;
+    ASSERT_EQ(Create(kPreset), 0);
+    ASSERT_EQ(JexJPEGEncoderSetMode(encoder, kWriteBytes | kShowPreview), 0);
+    ASSERT_EQ(JexJPEGEncoderBeginEncode(encoder, &info), 0);
+    ASSERT_EQ(JexJPEGEncoderSetPreviewPlanes(encoder, &planes), 0);
+    ASSERT_EQ(Push(0, 5), 0); // not a row of MCUs yet
+    ASSERT_EQ(Push(5, 27), 0);
+    const size_t end = 32 * 300;
+    EXPECT_GE(PSNR({shown.begin(), shown.begin() + end},
+                   {picture.samples.begin(), picture.samples.begin() + end}),
+              35);
+    ASSERT_EQ(Push(32, 28), 0); // without planes of its own
+    EXPECT_TRUE(std::all_of(shown.begin() + end, shown.end(), [](uint8_t v) { return v == 0; }));
 }
 
 class RefusingReader final : public TiledContentReader {

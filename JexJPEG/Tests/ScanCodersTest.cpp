@@ -108,7 +108,7 @@ void WriteOptimalTables(const SymbolStatistics& statistics, JPEGOutputStream& st
                            CodeTable(&codes)[4]) {
         for (uint8_t i = 0; i < 4; ++i) {
             const CodeLists lists = BuildOptimalLists(counts[i], codeClass);
-            if (lists.AreValid()) {
+            if (lists.AreValid(codeClass)) {
                 codes[i] = CodeTable(lists);
                 written.push_back({codeClass, i, lists});
             }

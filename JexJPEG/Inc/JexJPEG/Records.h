@@ -283,8 +283,8 @@ struct EncoderOptions {
 
     ScaledTables scaledTables;
 
-    // For kCustomHuffman: lists as a DHT segment has them, and which one each component uses, 0 or
-    // 1. A list goes into the stream under its own number.
+    // For kCustomHuffman: lists as a DHT segment has them, without a code of ones alone, and which
+    // one each component uses, 0 or 1. A list goes into the stream under its own number.
     uint8_t dcCounts[4][16];
     uint8_t dcSymbols[4][256];
     uint8_t dcSelector[4];

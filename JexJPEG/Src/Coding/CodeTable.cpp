@@ -1,6 +1,7 @@
 #include "Coding/CodeTable.h"
 
 #include "Core/Exceptions.h"
+#include "Syntax/Headers.h"
 
 #include <algorithm>
 #include <numeric>
@@ -106,11 +107,15 @@ uint32_t CodeLists::SymbolCount() const {
     return std::accumulate(counts.begin(), counts.end(), 0u);
 }
 
-bool CodeLists::AreValid() const {
+bool CodeLists::AreValid(CodeClass codeClass) const {
     uint32_t used = 0;
     for (int length = 1; length <= kLongestCode; ++length)
         used += uint32_t{counts[length - 1]} << (kLongestCode - length);
-    return SymbolCount() > 0 && SymbolCount() <= symbols.size() && used <= 1u << kLongestCode;
+    if (SymbolCount() == 0 || SymbolCount() > symbols.size() || used >= 1u << kLongestCode)
+        return false;
+    return std::all_of(symbols.begin(), symbols.begin() + SymbolCount(), [=](uint8_t symbol) {
+        return (codeClass == CodeClass::AC ? symbol % 16 : symbol) <= kMaxCoefficientSize;
+    });
 }
 
 CodeLists BuildOptimalLists(const SymbolCounts& counts, CodeClass codeClass) {

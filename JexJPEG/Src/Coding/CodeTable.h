@@ -27,6 +27,8 @@ struct SymbolStatistics {
     SymbolCounts ac[4];
 };
 
+enum class CodeClass : uint8_t { DC = 0, AC = 1 }; // as DHT segments number them
+
 // What a DHT segment says: the number of codes of 1 to 16 bits, and their symbols (run * 16 + size)
 // in the order of the codes.
 struct CodeLists {
@@ -34,8 +36,9 @@ struct CodeLists {
     std::array<uint8_t, 256> symbols{};
 
     uint32_t SymbolCount() const;
-    // At least one code, not more than there are symbols, and room for all of them.
-    bool AreValid() const;
+    // At least one code, not more than there are symbols, and room for all of them without the one
+    // of ones alone; no sizes that a stream can't have. Decoders refuse other lists.
+    bool AreValid(CodeClass codeClass) const;
 };
 
 // Calls use(code, length, symbol) for each code, in their order.
@@ -46,8 +49,6 @@ void ForEachCode(const CodeLists& lists, Use use) {
         for (int i = 0; i < lists.counts[length - 1]; ++i)
             use(code++, length, lists.symbols[index++]);
 }
-
-enum class CodeClass : uint8_t { DC = 0, AC = 1 }; // as DHT segments number them
 
 // The shortest codes for these counts, none above 16 bits and none of ones alone. Throws
 // eJexJPEGErrorForeignException for a size that 8-bit samples can't have.

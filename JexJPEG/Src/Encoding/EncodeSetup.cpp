@@ -91,14 +91,14 @@ FrameHeader MakeFrame(const JexJPEGImageInfo& info, FrameType type, uint8_t comp
 }
 
 // Component c of a baseline image with custom tables uses the lists that the caller chose for it.
-uint8_t SelectCustomTable(const uint8_t (&selectors)[4], uint32_t component,
+uint8_t SelectCustomTable(CodeClass codeClass, const uint8_t (&selectors)[4], uint32_t component,
                           const uint8_t (&counts)[4][16], const uint8_t (&symbols)[4][256],
                           uint8_t tableCount) {
     constexpr uint8_t kBaselineTables = 2;
     const uint8_t number = selectors[component];
     if (number >= kBaselineTables)
         ThrowError(eJexJPEGErrorForeignException);
-    if (number >= tableCount || !MakeCodeLists(counts[number], symbols[number]).AreValid())
+    if (number >= tableCount || !MakeCodeLists(counts[number], symbols[number]).AreValid(codeClass))
         ThrowInvalidArgument();
     return number;
 }
@@ -112,10 +112,12 @@ ScanHeader MakeSequentialScan(const EncoderOptions& options, const CodingChoice&
         const uint8_t table = coding.frameType == FrameType::Extended ? c : std::min<uint8_t>(c, 1);
         scan.components[c] = {c, component.horizontal, component.vertical, table, table};
         if (coding.tables == TableOrigin::Custom) {
-            scan.components[c].dcTable = SelectCustomTable(options.dcSelector, c, options.dcCounts,
-                                                           options.dcSymbols, options.dcTableCount);
-            scan.components[c].acTable = SelectCustomTable(options.acSelector, c, options.acCounts,
-                                                           options.acSymbols, options.acTableCount);
+            scan.components[c].dcTable =
+                SelectCustomTable(CodeClass::DC, options.dcSelector, c, options.dcCounts,
+                                  options.dcSymbols, options.dcTableCount);
+            scan.components[c].acTable =
+                SelectCustomTable(CodeClass::AC, options.acSelector, c, options.acCounts,
+                                  options.acSymbols, options.acTableCount);
         }
     }
     return scan;

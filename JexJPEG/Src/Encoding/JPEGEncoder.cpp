@@ -159,12 +159,10 @@ void JPEGEncoder::Begin(Image image) {
     WriteDRI(encode.output, encode.Frame().IsProgressive() ? 0 : encode.Frame().McusPerRow());
 }
 
-// The planes of a preview are good for one call.
 void JPEGEncoder::BeginRows() {
     const ImageEncode& encode = *mImage->encode;
     if (encode.preview)
         encode.preview->SetPlanes(mPreviewPlanes, mImage->nextRow);
-    mPreviewPlanes = {};
     if (mImage->hasFrameHeader)
         return;
     mImage->hasFrameHeader = true;
@@ -305,6 +303,7 @@ void JPEGEncoder::EncodeFromContentReader(const JexJPEGStripe& band,
                 return;
             image.driver->EncodeRows(rows);
             image.nextRow += rows.rowCount;
+            mPreviewPlanes = {}; // they are good for one call, but not used up by one that waits
         }
         FinishStream();
         FinishImage();

@@ -43,8 +43,6 @@ constexpr uint8_t Low(uint8_t byte) {
     return byte & 15;
 }
 
-constexpr uint8_t kMaxCoefficientSize = 11; // bits of a coefficient or a DC difference
-
 uint32_t ComponentNamed(uint8_t identifier, const FrameHeader& frame) {
     for (uint32_t c = 0; c < frame.componentCount; ++c)
         if (frame.components[c].identifier == identifier)

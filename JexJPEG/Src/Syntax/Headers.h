@@ -7,6 +7,7 @@
 namespace JexJPEG::Impl {
 
 inline constexpr int kMaxComponents = 4;
+inline constexpr uint8_t kMaxCoefficientSize = 11; // bits of a coefficient or a DC difference
 
 struct FrameComponent {
     uint8_t identifier = 0;

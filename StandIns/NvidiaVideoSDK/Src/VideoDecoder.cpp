@@ -84,9 +84,12 @@ CUvideodecoder_st::CUvideodecoder_st(const CUVIDDECODECREATEINFO& info,
 }
 
 std::unique_ptr<CUvideodecoder_st> CUvideodecoder_st::Open(const CUVIDDECODECREATEINFO& info) {
+    // Starting a thread costs more than it saves in small pictures.
+    constexpr uint32_t kFewPixels = 256 * 256;
+    const int threads = info.ulWidth * info.ulHeight <= kFewPixels ? 1 : 0;
+    const bool isHEVC = info.CodecType == cudaVideoCodec_HEVC;
     auto decoder = DecodingOrder::Open(
-        {.codec = CodecName(info.CodecType == cudaVideoCodec_HEVC ? VideoCodec::HEVC
-                                                                  : VideoCodec::H264)});
+        {.codec = CodecName(isHEVC ? VideoCodec::HEVC : VideoCodec::H264), .threads = threads});
     if (!decoder)
         return nullptr;
     return std::unique_ptr<CUvideodecoder_st>(new CUvideodecoder_st(info, std::move(decoder)));
