@@ -27,13 +27,17 @@ bool VisitMarks(const AVFrame& frame, int width, int height, const Visit& visit)
     return true;
 }
 
+// ThreadSanitizer doesn't see that libavutil counts the references to a frame's memory, and takes
+// its next use for a race with those who have read the picture before.
+[[gnu::no_sanitize("thread")]] bool WriteMark(uint8_t* place) {
+    std::memcpy(place, &kMark, sizeof(kMark));
+    return true;
+}
+
 } // namespace
 
 void MarkBlocks(AVFrame& frame, int width, int height) {
-    VisitMarks(frame, width, height, [](uint8_t* place) {
-        std::memcpy(place, &kMark, sizeof(kMark));
-        return true;
-    });
+    VisitMarks(frame, width, height, WriteMark);
 }
 
 bool HasUnwrittenBlocks(const AVFrame& frame, int width, int height) {
