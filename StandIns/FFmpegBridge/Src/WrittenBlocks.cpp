@@ -29,7 +29,7 @@ bool VisitMarks(const AVFrame& frame, int width, int height, const Visit& visit)
 
 // ThreadSanitizer doesn't see that libavutil counts the references to a frame's memory, and takes
 // its next use for a race with those who have read the picture before.
-[[gnu::no_sanitize("thread")]] bool WriteMark(uint8_t* place) {
+__attribute__((no_sanitize("thread"))) bool WriteMark(uint8_t* place) {
     std::memcpy(place, &kMark, sizeof(kMark));
     return true;
 }
