@@ -7,8 +7,8 @@ using namespace FFmpegBridge;
 
 namespace {
 
-// Streams have a few; damaged ones bring new ones all the time, and each key picture takes them all.
-constexpr size_t kMostSets = 32;
+// What damaged streams call parameter sets must not fill the memory.
+constexpr size_t kMostSets = 256;
 constexpr size_t kLongestSet = 16384;
 
 VideoCodec CodecOf(cudaVideoCodec codec) {
