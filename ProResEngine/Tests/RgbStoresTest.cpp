@@ -251,11 +251,15 @@ TEST_P(RgbStoreForms, RowsMatchTheirFormulas) {
                             expected.push_back(byte);
                     }
                 source.MakeReadOnly();
-                (Stores().*layout.kernels)
-                    .convertRows(source.Row(0), pairBytes, layout.hasAlpha ? alpha.Row(0) : nullptr,
-                                 alphaBytes, picture.Row(0), picture.RowBytes(), width, rows,
-                                 matrix, table);
-                ASSERT_EQ(picture.Bytes(), expected);
+                // The selected one may be wider still.
+                for (RowConverter* convert : {(Stores().*layout.kernels).convertRows,
+                                              FindConverter(layout, GetParam()).convert}) {
+                    picture.FillRandomly(random);
+                    convert(source.Row(0), pairBytes, layout.hasAlpha ? alpha.Row(0) : nullptr,
+                            alphaBytes, picture.Row(0), picture.RowBytes(), width, rows, matrix,
+                            table);
+                    ASSERT_EQ(picture.Bytes(), expected);
+                }
             }
 }
 

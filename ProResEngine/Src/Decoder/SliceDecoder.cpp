@@ -120,6 +120,18 @@ void StoreEdgeMacroblock(SliceState& state, const SliceJob& job, uint8_t* dst, i
         std::memcpy(dst + ptrdiff_t(row) * job.dstStride, state.edge + row * stride, bytes);
 }
 
+// Lines that another thread wrote for the last picture are still in its processor's cache, and a
+// macroblock's rows lie too far apart to be foreseen. Processors ignore addresses outside memory.
+void FetchLinesForWriting(const SliceJob& job, const uint8_t* dst, ptrdiff_t begin, int32_t bytes) {
+    constexpr int32_t lineBytes = 64;
+    for (int32_t row = 0; row < job.rows; ++row)
+        for (int32_t i = 0; i < bytes; i += lineBytes) {
+            const uintptr_t line = reinterpret_cast<uintptr_t>(dst) +
+                                   uintptr_t(ptrdiff_t{row} * job.dstStride + begin + i);
+            asm volatile("prefetchw (%0)" : : "r"(line));
+        }
+}
+
 void StoreMacroblocks(SliceState& state, const int16_t* coefficients, const SliceJob& job) {
     const PictureContext& picture = *job.picture;
     const uint32_t samples = picture.scanLength, chromaBlocks = ChromaBlocks(picture);
@@ -128,8 +140,14 @@ void StoreMacroblocks(SliceState& state, const int16_t* coefficients, const Slic
     const int16_t* chroma = coefficients + kFirstChroma;
     uint8_t* dst = job.dst;
     const uint8_t* alpha = job.alpha;
+    const PixelStoreSelection& selection = picture.pixelStore;
+    const bool isStreamed = selection.streaming && job.store == selection.alignedStore;
+    const bool isFetched = selection.direct && !isStreamed;
 
     for (int32_t visible = job.visiblePixels, i = 0; i < job.macroblockCount && visible > 0; ++i) {
+        if (isFetched && i % 2 == 0) // two macroblocks, four ahead
+            FetchLinesForWriting(job, dst, 4 * selection.macroblockBytes,
+                                 2 * selection.macroblockBytes);
         picture.inverseTransform(luma, state.samples, picture.outputBits, state.lumaMatrix,
                                  kLumaBlocks);
         picture.inverseTransform(chroma, state.samples + kLumaBlocks * samples, picture.outputBits,
@@ -141,7 +159,7 @@ void StoreMacroblocks(SliceState& state, const int16_t* coefficients, const Slic
             StoreEdgeMacroblock(state, job, dst, visible, alpha);
         luma += kLumaBlocks * samples;
         chroma += chromaBlocks * samples;
-        dst += picture.pixelStore.macroblockBytes;
+        dst += selection.macroblockBytes;
         if (alpha)
             alpha += kMacroblockSize * picture.alphaEntry.bytesPerSample;
         visible -= macroblockPixels;

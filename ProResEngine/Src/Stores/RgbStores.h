@@ -36,6 +36,7 @@ struct RgbStores {
 };
 extern const RgbStores kRgbStoresSSE2;
 extern const RgbStores kRgbStoresAVX2;
+extern const std::span<const RowConverterMember> kRgbRowConvertersAVX512;
 
 // What a step of each component adds to the output.
 struct RgbCoefficients {

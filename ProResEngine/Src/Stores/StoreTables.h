@@ -42,6 +42,7 @@ struct RowConverterMember {
     RowConverter* convert;
 };
 
+// AVX2 also allows the forms for AVX-512, where the processor runs them at full speed.
 std::span<const RowConverterMember>
 SelectRgbRowConverters(Processor::InstructionSet instructionSet);
 

@@ -1,9 +1,15 @@
 #include "Workers/WorkerPool.h"
 
 #include <algorithm>
+#include <chrono>
+#include <emmintrin.h>
 #include <new>
 
 using namespace ProResThreads;
+
+// Threads that share a processor would only keep each other from working by watching.
+WorkerPool::WorkerPool(uint32_t count, StartHook hook)
+    : mHook(hook), mMayWatch(int32_t(count) <= GetCpuCount()), mThreads(count - HasCaller()) {}
 
 std::unique_ptr<WorkerPool> WorkerPool::Create(int32_t count, StartHook hook) {
     if (count < 1)
@@ -23,26 +29,23 @@ std::unique_ptr<WorkerPool> WorkerPool::Start(int32_t wantedCount, StartHook hoo
 
 bool WorkerPool::StartThreads() {
     if (pthread_mutex_init(&mLock) || pthread_cond_init(&mWorkAvailable) ||
-        pthread_cond_init(&mAllIdle))
+        pthread_cond_init(&mAllFinished))
         return false;
     const auto main = [](void* argument) -> void* {
         const Thread& thread = *static_cast<Thread*>(argument);
         thread.pool->WorkerMain(thread.index);
         return nullptr;
     };
-    pthread_mutex_lock(&mLock);
+    mUnfinished = uint32_t(mThreads.size()); // with their hooks
     for (Thread& thread : mThreads) {
         thread.pool = this;
         thread.index = mStarted + HasCaller();
         if (pthread_create(&thread.thread, nullptr, main, &thread) != 0)
-            break;
+            return false;
         ++mStarted;
     }
-    const bool complete = mStarted == mThreads.size();
-    if (complete)
-        WaitUntilIdle();
-    pthread_mutex_unlock(&mLock);
-    return complete;
+    WaitUntilFinished();
+    return true;
 }
 
 WorkerPool::~WorkerPool() {
@@ -52,48 +55,76 @@ WorkerPool::~WorkerPool() {
     pthread_mutex_unlock(&mLock);
     for (uint32_t i = 0; i < mStarted; ++i)
         pthread_join(&mThreads[i].thread, nullptr);
-    pthread_cond_destroy(&mAllIdle);
+    pthread_cond_destroy(&mAllFinished);
     pthread_cond_destroy(&mWorkAvailable);
     pthread_mutex_destroy(&mLock);
 }
 
 void WorkerPool::RunJobs(uint32_t jobCount, const Job& job) {
-    pthread_mutex_lock(&mLock);
     mJob = &job;
-    mNextJob = 0;
-    mEndJob = jobCount;
+    mJobCount = jobCount;
+    mUnfinished = jobCount;
+    mUntaken = int32_t(jobCount);
+    pthread_mutex_lock(&mLock);
     pthread_cond_broadcast(&mWorkAvailable);
+    pthread_mutex_unlock(&mLock);
     if (HasCaller())
         TakeJobs(0);
-    WaitUntilIdle();
-    pthread_mutex_unlock(&mLock);
+    WaitUntilFinished();
 }
 
 void WorkerPool::TakeJobs(uint32_t worker) {
-    while (mNextJob != mEndJob) {
-        const uint32_t job = mNextJob++;
-        pthread_mutex_unlock(&mLock);
-        (*mJob)(worker, job);
-        pthread_mutex_lock(&mLock);
+    while (mUntaken > 0) {
+        const int32_t untaken = mUntaken--;
+        if (untaken <= 0)
+            return;
+        (*mJob)(worker, mJobCount - uint32_t(untaken));
+        FinishOne();
     }
 }
 
-// A thread that sleeps through all jobs is idle as well.
-void WorkerPool::WaitUntilIdle() {
-    while (mNextJob != mEndJob || mIdleCount != mThreads.size())
-        pthread_cond_wait(&mAllIdle, &mLock);
+void WorkerPool::FinishOne() {
+    if (--mUnfinished != 0)
+        return;
+    pthread_mutex_lock(&mLock);
+    pthread_cond_signal(&mAllFinished);
+    pthread_mutex_unlock(&mLock);
+}
+
+// To fall asleep and be woken takes longer than some rows of a picture.
+template<typename Condition>
+void WorkerPool::Watch(Condition isMet) const {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::microseconds longest{50};
+    const Clock::time_point end = Clock::now() + longest;
+    while (mMayWatch && !isMet() && Clock::now() < end)
+        _mm_pause();
+}
+
+void WorkerPool::WaitUntilFinished() {
+    const auto isFinished = [&] { return mUnfinished == 0; };
+    if (HasCaller()) // otherwise there may be more threads than processors
+        Watch(isFinished);
+    pthread_mutex_lock(&mLock);
+    while (!isFinished())
+        pthread_cond_wait(&mAllFinished, &mLock);
+    pthread_mutex_unlock(&mLock);
 }
 
 void WorkerPool::WorkerMain(uint32_t worker) noexcept {
-    pthread_mutex_lock(&mLock);
-    if (mHook)
+    if (mHook) {
+        pthread_mutex_lock(&mLock);
         mHook();
+        pthread_mutex_unlock(&mLock);
+    }
+    FinishOne();
+    const auto isWanted = [&] { return mUntaken > 0 || mQuit; };
     while (!mQuit) {
         TakeJobs(worker);
-        if (++mIdleCount == mThreads.size())
-            pthread_cond_signal(&mAllIdle);
-        pthread_cond_wait(&mWorkAvailable, &mLock);
-        --mIdleCount;
+        Watch(isWanted);
+        pthread_mutex_lock(&mLock);
+        while (!isWanted())
+            pthread_cond_wait(&mWorkAvailable, &mLock);
+        pthread_mutex_unlock(&mLock);
     }
-    pthread_mutex_unlock(&mLock);
 }

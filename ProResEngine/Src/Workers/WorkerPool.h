@@ -4,6 +4,7 @@
 
 #include "Workers/ThreadLayer.h"
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -38,25 +39,32 @@ private:
         ProResThreads::pthread_t thread;
     };
 
-    WorkerPool(uint32_t count, StartHook hook) : mHook(hook), mThreads(count - HasCaller()) {}
+    WorkerPool(uint32_t count, StartHook hook);
     // A hook prepares threads for the work, and the caller's isn't among them.
     bool HasCaller() const { return !mHook; }
     bool StartThreads();
     void WorkerMain(uint32_t worker) noexcept;
-    // These two hold the lock, except while a job runs or they wait.
     void TakeJobs(uint32_t worker);
-    void WaitUntilIdle();
+    void FinishOne();
+    void WaitUntilFinished();
+    template<typename Condition>
+    void Watch(Condition isMet) const;
 
     const StartHook mHook;
+    const bool mMayWatch;
     std::vector<Thread> mThreads;
     uint32_t mStarted = 0;
 
-    ProResThreads::pthread_mutex_t mLock; // guards all that follows
-    ProResThreads::pthread_cond_t mWorkAvailable;
-    ProResThreads::pthread_cond_t mAllIdle;
+    // Set before jobs can be taken, and left alone until all are finished.
     const Job* mJob = nullptr;
-    uint32_t mNextJob = 0;
-    uint32_t mEndJob = 0;
-    uint32_t mIdleCount = 0; // threads that wait for work
-    bool mQuit = false;
+    uint32_t mJobCount = 0;
+    std::atomic<int32_t> mUntaken = 0; // below 0 where several threads looked for the last job
+    std::atomic<uint32_t> mUnfinished = 0;
+
+    // For threads that sleep. Whoever meets a condition takes the lock before it signals, so that
+    // nobody falls asleep in between.
+    ProResThreads::pthread_mutex_t mLock;
+    ProResThreads::pthread_cond_t mWorkAvailable;
+    ProResThreads::pthread_cond_t mAllFinished;
+    std::atomic<bool> mQuit = false;
 };
