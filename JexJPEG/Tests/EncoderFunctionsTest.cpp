@@ -325,7 +325,8 @@ TEST_F(EncoderFunctionsTest, WritesSegmentsOfTheCaller) {
     };
     ASSERT_EQ(Create(kPreset), 0);
     EXPECT_EQ(write(65534, 1), -102);
-    EXPECT_EQ(write(5, 31), -102); // no segment begins with 0xFF 0xFF
+    for (const uint8_t index : {16, 29, 31}) // markers that mean something else, or nothing
+        EXPECT_EQ(write(5, index), -102);
     EXPECT_EQ(write(65533, 1), 0);
     EXPECT_EQ(write(5, 30), 0); // a comment
     EXPECT_EQ(JexJPEGEncoderWriteBytes(encoder, nullptr, 5), -102);

@@ -347,5 +347,5 @@ enum EncoderVariant : uint32_t {
 struct JexJPEGMarkerSegment {
     const void* data;
     uint16_t size; // at most 65533
-    uint8_t index; // 0 to 15
+    uint8_t index; // 0 to 15, or 30
 };

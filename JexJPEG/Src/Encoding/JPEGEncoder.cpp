@@ -110,10 +110,11 @@ void JPEGEncoder::WriteBytes(const void* data, uint32_t size) {
 
 void JPEGEncoder::WriteMarkerSegment(const JexJPEGMarkerSegment& segment) {
     constexpr uint32_t kMaxSize = UINT16_MAX - 2;
-    constexpr uint8_t kComment = 30;
+    constexpr uint8_t kLastApplication = 15, kComment = 30;
     CheckCanWriteSegments();
     Run([&] { BeginStream(); });
-    if (!segment.data || segment.size > kMaxSize || segment.index > kComment)
+    if (!segment.data || segment.size > kMaxSize ||
+        (segment.index > kLastApplication && segment.index != kComment))
         ThrowInvalidArgument();
     Run([&] { WriteSegment(mOutput->stream, kAPP0 + segment.index, segment.data, segment.size); });
     mOutput->hasColorSegment |= segment.index == kColorSegment;
