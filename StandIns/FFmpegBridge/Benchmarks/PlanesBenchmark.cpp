@@ -1,5 +1,5 @@
 // Layouts and colours of an HD picture, beside FFmpeg's scaler with the same work. It writes no
-// v210 and no Y210: UYVY stands there.
+// v210 and no Y210: UYVY stands there. Nor does it read VUYA: there it gets three planes.
 #include "FFmpegBridge/Planes.h"
 #include "FFmpegBridge/Scaler.h"
 
@@ -29,6 +29,7 @@ struct Work {
 
 constexpr PictureFormat k420Deep = PlanarYCbCr(ChromaSampling::Quarter420, 10);
 constexpr PictureFormat k422 = PlanarYCbCr(ChromaSampling::Half422, 8);
+constexpr PictureFormat kVUYA{SampleOrder::VUYA, ChromaSampling::Full444, 8, false, true};
 constexpr PictureFormat k422Deep = PlanarYCbCr(ChromaSampling::Half422, 10);
 
 const Work kWork[] = {
@@ -37,6 +38,7 @@ const Work kWork[] = {
     {"4:2:0 to P010", kI420, AV_PIX_FMT_YUV420P, kP010, AV_PIX_FMT_P010},
     {"4:2:0 10 bits to NV12", k420Deep, AV_PIX_FMT_YUV420P10, kNV12, AV_PIX_FMT_NV12},
     {"NV12 to 4:2:0", kNV12, AV_PIX_FMT_NV12, kI420, AV_PIX_FMT_YUV420P},
+    {"VUYA to NV12", kVUYA, AV_PIX_FMT_YUV444P, kNV12, AV_PIX_FMT_NV12},
     {"4:2:2 10 bits to P216", k422Deep, AV_PIX_FMT_YUV422P10, kP216, AV_PIX_FMT_P216},
     {"4:2:2 to UYVY", k422, AV_PIX_FMT_YUV422P, kUYVY, AV_PIX_FMT_UYVY422},
     {"UYVY to 4:2:2", kUYVY, AV_PIX_FMT_UYVY422, k422, AV_PIX_FMT_YUV422P},

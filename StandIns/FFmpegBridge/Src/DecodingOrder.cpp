@@ -1,6 +1,7 @@
 #include "FFmpegBridge/DecodingOrder.h"
 
 #include "Frames.h"
+#include "PictureOrder.h"
 #include "SampleReader.h"
 #include "WrittenBlocks.h"
 
@@ -8,36 +9,6 @@
 
 namespace FFmpegBridge {
 namespace {
-
-// Which pictures can be right after a flush. The decoder itself gives wrong ones there, and marks
-// nothing.
-class Recovery {
-public:
-    void Restart() { mState = State::Waits; }
-
-    // Whether the sample's picture refers to samples from before the restart.
-    bool Lacks(const SampleHeader& header) {
-        if (header.isIDR)
-            mState = State::Complete;
-        else if (header.isKeyFrame)
-            BeginAt(header);
-        else if (mState == State::SkipsLeading)
-            return header.displayNumber < mKeyNumber;
-        return mState == State::Waits;
-    }
-
-private:
-    enum class State { Waits, SkipsLeading, Complete };
-
-    // What is decoded behind the first key picture but shown before it refers to earlier ones.
-    void BeginAt(const SampleHeader& key) {
-        mState = mState == State::Waits ? State::SkipsLeading : State::Complete;
-        mKeyNumber = key.displayNumber;
-    }
-
-    State mState = State::Waits;
-    int mKeyNumber = 0;
-};
 
 // The memory that the decoder has asked for, and its own record of it, which lives as long as the
 // decoder does: there it notes later what it had to guess.

@@ -206,6 +206,12 @@ void SetHEVC(AVCodecContext* context, const VideoSettings& settings) {
         options.Set("cutree", 0);
     if (settings.threads > 0)
         options.Set("pools", settings.threads);
+    if (ForcesKeyPictures(settings)) {
+        options.Set("keyint", 2);
+        options.Set("min-keyint", 1);
+        options.Set("bframes", 0);
+        av_opt_set(context->priv_data, "forced-idr", "1", 0);
+    }
     if (settings.masteringDisplay)
         options.Set("master-display", DisplayText(*settings.masteringDisplay));
     if (settings.contentLight)
@@ -227,6 +233,13 @@ AVPixelFormat PixelFormat(const VideoSettings& settings) {
 }
 
 } // namespace
+
+// libx265 gives streams with a key distance of 1 a profile of the range extensions, which many
+// decoders refuse.
+bool ForcesKeyPictures(const VideoSettings& settings) {
+    return settings.codec == VideoCodec::HEVC && settings.keyDistance == 1 &&
+           (settings.profile == VideoProfile::Main || settings.profile == VideoProfile::Main10);
+}
 
 PictureFormat EncoderFormat(const VideoSettings& settings) {
     const bool isBiPlanar = settings.codec == VideoCodec::H264 && settings.bits == 8;

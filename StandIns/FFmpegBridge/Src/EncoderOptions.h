@@ -6,6 +6,9 @@
 
 namespace FFmpegBridge {
 
+// Whether every picture has to be marked as one that decoding can begin with.
+bool ForcesKeyPictures(const VideoSettings& settings);
+
 // What a picture must look like for the encoder to read it in place.
 PictureFormat EncoderFormat(const VideoSettings& settings);
 

@@ -193,7 +193,24 @@ void EachSetOfRecord(bool isHEVC, std::span<const uint8_t> record, Work work) {
     }
 }
 
+NumberedSequence ReadSequence(const UnitSyntax& syntax, const Unit& unit) {
+    const BitReader bits(unit.body);
+    return syntax.IsHEVC() ? ReadHEVCSequence(bits) : ReadH264Sequence(bits);
+}
+
 } // namespace
+
+std::optional<uint32_t> SetNumber(const UnitSyntax& syntax, const Unit& set) {
+    BitReader bits(set.body);
+    uint32_t number = 0, end = kMostPictureSets;
+    if (set.kind == UnitKind::SequenceSet) {
+        number = ReadSequence(syntax, set).number;
+        end = kMostSequenceSets;
+    } else {
+        number = set.kind == UnitKind::PictureSet ? bits.Unsigned() : bits.Bits(4); // HEVC's "VPS"
+    }
+    return number < end ? std::optional(number) : std::nullopt;
+}
 
 ParameterSets::ParameterSets(const UnitSyntax& syntax, std::span<const uint8_t> extradata)
     : mSyntax(syntax) {
@@ -212,8 +229,7 @@ ParameterSets::ParameterSets(const UnitSyntax& syntax, std::span<const uint8_t> 
 void ParameterSets::Add(const Unit& unit) {
     BitReader bits(unit.body);
     if (unit.kind == UnitKind::SequenceSet) {
-        const NumberedSequence sequence =
-            mSyntax.IsHEVC() ? ReadHEVCSequence(bits) : ReadH264Sequence(bits);
+        const NumberedSequence sequence = ReadSequence(mSyntax, unit);
         if (sequence.number < kMostSequenceSets)
             mSequences[sequence.number] = sequence.set;
     } else if (unit.kind == UnitKind::PictureSet) {

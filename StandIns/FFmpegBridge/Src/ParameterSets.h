@@ -19,6 +19,9 @@ struct SequenceSet {
     ColorCodes colors;
 };
 
+// Empty where it is larger than the standards allow.
+std::optional<uint32_t> SetNumber(const UnitSyntax& syntax, const Unit& set);
+
 class ParameterSets {
 public:
     // Takes in the sets of an "avcC" or "hvcC" record, or of a stream with start codes.

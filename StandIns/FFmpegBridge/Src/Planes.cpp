@@ -1,5 +1,6 @@
 #include "FFmpegBridge/Planes.h"
 
+#include "ChromaReduction.h"
 #include "DirectCopy.h"
 #include "PictureChecks.h"
 #include "RowStages.h"
@@ -111,7 +112,10 @@ bool CopyPlanes(const PictureView& source, const PictureTarget& target) {
         return true;
     }
     return Run(source, target, [](const PictureView& from, const PictureTarget& to, int reduction) {
-        ConvertLevels(from, to, reduction, nullptr);
+        if (CanReduceChroma(from, to))
+            ReduceChroma(from, to);
+        else
+            ConvertLevels(from, to, reduction, nullptr);
     });
 }
 

@@ -217,10 +217,12 @@ SampleContent SampleReader::ReadUnits(std::span<const uint8_t> sample, SampleHea
     TakeFormat(mParser, mSets.FindForSlice(*unit));
     header = HeaderOf(mParser.Result());
     header.isIDR = mSyntax.IsIDR(*unit);
+    if (mSyntax.IsHEVC()) // its fields are pictures of their own, its structures no enumerators
+        return SampleContent::Picture;
     const int structure = mParser.Result().picture_structure;
     const bool isUpperField = structure == AV_PICTURE_STRUCTURE_TOP_FIELD;
-    if (mSyntax.IsHEVC() || (!isUpperField && structure != AV_PICTURE_STRUCTURE_BOTTOM_FIELD))
-        return SampleContent::Picture; // HEVC's fields are pictures of their own
+    if (!isUpperField && structure != AV_PICTURE_STRUCTURE_BOTTOM_FIELD)
+        return SampleContent::Picture;
     header.isInterlaced = true;
     header.isTopFieldFirst = isUpperField;
     header.isSingleField = !HasBothFields(mSyntax, sample);

@@ -1,11 +1,17 @@
 #include "FFmpegBridge/StreamHeader.h"
 
+#include "PictureOrder.h"
 #include "SampleReader.h"
 
 namespace FFmpegBridge {
 
 struct StreamHeader::State {
+    explicit State(const CodecSettings& settings) : reader(settings) {}
+
     SampleReader reader;
+    Recovery recovery;
+    FieldPairs fields;
+    bool firstFieldLacks = false;
 };
 
 StreamHeader::StreamHeader(std::unique_ptr<State> state) : mState(std::move(state)) {}
@@ -16,8 +22,7 @@ std::unique_ptr<StreamHeader> StreamHeader::Open(const std::string& codec,
     if (!SampleReader::Knows(codec))
         return nullptr;
     const CodecSettings settings{.codec = codec, .extradata{extradata.begin(), extradata.end()}};
-    return std::unique_ptr<StreamHeader>(
-        new StreamHeader(std::unique_ptr<State>(new State{SampleReader(settings)})));
+    return std::unique_ptr<StreamHeader>(new StreamHeader(std::make_unique<State>(settings)));
 }
 
 std::optional<SampleHeader> StreamHeader::Read(std::span<const uint8_t> sample) {
@@ -26,6 +31,11 @@ std::optional<SampleHeader> StreamHeader::Read(std::span<const uint8_t> sample) 
     if (!packet ||
         mState->reader.Read({packet->data, size_t(packet->size)}, header) != SampleContent::Picture)
         return std::nullopt;
+    header.isSecondField = mState->fields.IsSecond(header);
+    header.lacksReferences = mState->recovery.Lacks(header);
+    if (header.isSecondField)
+        header.lacksReferences = mState->firstFieldLacks;
+    mState->firstFieldLacks = header.lacksReferences;
     return header;
 }
 

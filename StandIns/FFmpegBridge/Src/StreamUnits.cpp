@@ -1,6 +1,7 @@
 #include "FFmpegBridge/StreamUnits.h"
 
 #include "EncodedUnits.h"
+#include "ParameterSets.h"
 #include "Units.h"
 
 namespace FFmpegBridge {
@@ -34,6 +35,13 @@ UnitRole RoleOf(VideoCodec codec, std::span<const uint8_t> bytes) {
     return BeginsPicture(codec, unit->type) ? UnitRole::Header : UnitRole::Other;
 }
 
+std::optional<SetPlace> PlaceOf(VideoCodec codec, std::span<const uint8_t> bytes) {
+    const UnitSyntax syntax(codec == VideoCodec::HEVC, {});
+    const std::optional<Unit> unit = syntax.Parse(bytes);
+    const std::optional<uint32_t> number = unit ? SetNumber(syntax, *unit) : std::nullopt;
+    return number ? std::optional(SetPlace{unit->type, *number}) : std::nullopt;
+}
+
 } // namespace
 
 StreamUnits::StreamUnits(VideoCodec codec, std::span<const uint8_t> stream)
@@ -45,7 +53,10 @@ std::optional<StreamUnit> StreamUnits::Next() {
     const std::span<const uint8_t> next = FromStartCode(mRest.subspan(kStartCodeBytes));
     const std::span<const uint8_t> bytes = mRest.first(mRest.size() - next.size());
     mRest = next;
-    return StreamUnit{RoleOf(mCodec, bytes.subspan(kStartCodeBytes)), bytes};
+    const std::span<const uint8_t> unit = bytes.subspan(kStartCodeBytes);
+    const UnitRole role = RoleOf(mCodec, unit);
+    return StreamUnit{role, bytes,
+                      role == UnitRole::ParameterSet ? PlaceOf(mCodec, unit) : std::nullopt};
 }
 
 } // namespace FFmpegBridge

@@ -86,6 +86,8 @@ bool VideoEncoder::State::Start(std::string& why) {
     frame->height = settings.height;
     frame->interlaced_frame = settings.fieldOrder != FieldOrder::Progressive;
     frame->top_field_first = settings.fieldOrder == FieldOrder::TopFirst;
+    if (ForcesKeyPictures(settings))
+        frame->pict_type = AV_PICTURE_TYPE_I;
     // libavcodec copies frames that nobody owns. The encoders have read the picture when the call
     // returns, so this one is owned by a single byte.
     frame->buf[0] = av_buffer_alloc(1);

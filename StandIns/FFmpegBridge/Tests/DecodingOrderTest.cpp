@@ -47,6 +47,8 @@ const Stream kStreams[] = {
      "-c:v libx265 -pix_fmt yuv420p -x265-params "
      "log-level=none:keyint=15:slices=3:open-gop=0",
      "ts"},
+    {"HEVCShownTwice",
+     "-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:keyint=12:pic-struct=7"},
     {"HEVCTenBits", "-c:v libx265 -pix_fmt yuv420p10le -x265-params log-level=none:keyint=12"},
     {"HEVCHalf422", "-c:v libx265 -pix_fmt yuv422p10le -x265-params log-level=none:keyint=12"},
     {"MPEG4", "-c:v mpeg4 -bf 2 -g 12 -q:v 3"},
@@ -94,6 +96,7 @@ TEST_P(DecodingOrderTest, GoesOnAtAnySampleAfterAFlush) {
     size_t given = 0;
     for (size_t start = 0; start < film.samples.size(); ++start) {
         decoder->Flush();
+        const auto later = StreamHeader::Open(film.codec, film.extradata);
         bool hasKey = false;
         int64_t keyTime = 0;
         for (size_t at = start; at < std::min(start + kRun, film.samples.size()); ++at) {
@@ -104,6 +107,7 @@ TEST_P(DecodingOrderTest, GoesOnAtAnySampleAfterAFlush) {
             }
             const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
             const bool isDue = hasKey && sample.time >= keyTime;
+            ASSERT_EQ(later->Read(sample.bytes)->lacksReferences, !isDue);
             ASSERT_EQ(decoded.result, isDue ? SampleResult::Picture : SampleResult::HeldBack)
                 << "from " << start << ", sample " << at;
             if (!isDue)

@@ -437,6 +437,45 @@ TEST(PlanesTest, ReducesByAveraging) {
         }
 }
 
+// Narrow pictures, and those with an odd side, take another road than the rest.
+TEST(PlanesTest, PackedPixelsShareTheirChroma) {
+    for (const SampleOrder order : {SampleOrder::VUYA, SampleOrder::AYUV})
+        for (const PictureFormat& planes : {kNV12, kI420})
+            for (const int width : {14, 16, 31, 32, 50})
+                for (const int height : {7, 8}) {
+                    Canvas source({order, k444, 8, false, true}, width, height);
+                    Canvas target(planes, width, height);
+                    source.Randomize(uint32_t(width));
+                    source.Picture().isInterlaced = width == 50;
+                    ASSERT_TRUE(CopyPlanes(source.Picture(), target.Picture()));
+                    EXPECT_TRUE(target.IsGuardWhole());
+                    const std::array places =
+                        order == SampleOrder::VUYA ? std::array{2, 1, 0} : std::array{1, 2, 3};
+                    const auto sample = [&](int component, int x, int y) {
+                        return source.Sample(0,
+                                             4 * std::min(x, width - 1) + places[size_t(component)],
+                                             std::min(y, height - 1));
+                    };
+                    for (int y = 0; y < height; ++y)
+                        for (int x = 0; x < width; ++x)
+                            ASSERT_EQ(target.Sample(0, x, y), sample(0, x, y));
+                    const bool hasFields = source.Picture().isInterlaced && height == 8;
+                    for (int y = 0; y < (height + 1) / 2; ++y)
+                        for (int x = 0; x < (width + 1) / 2; ++x)
+                            for (const int component : {1, 2}) {
+                                const int upper = hasFields ? y / 2 * 4 + y % 2 : 2 * y;
+                                int sum = 2;
+                                for (const int row : {upper, upper + (hasFields ? 2 : 1)})
+                                    sum += sample(component, 2 * x, row) +
+                                           sample(component, 2 * x + 1, row);
+                                const int found = planes == kNV12
+                                                      ? target.Sample(1, 2 * x + component - 1, y)
+                                                      : target.Sample(component, x, y);
+                                ASSERT_EQ(found, sum / 4) << width << " x " << height;
+                            }
+                }
+}
+
 // Chroma rows of interlaced 4:2:0 belong to one field each.
 TEST(PlanesTest, FieldsKeepTheirChroma) {
     Canvas source(kI420, 4, 8), target(kUYVY, 4, 8);

@@ -144,8 +144,21 @@ TEST(StreamHeaderTest, TellsFieldsApart) {
         const std::optional<SampleHeader> read = header->Read(stream.fields[field]);
         ASSERT_TRUE(read);
         EXPECT_TRUE(read->isSingleField);
+        EXPECT_EQ(read->isSecondField, field % 2 == 1);
         EXPECT_EQ(read->isTopFieldFirst, field % 2 == 0);
         EXPECT_EQ(read->isIDR, field == 0);
+    }
+}
+
+TEST(StreamHeaderTest, ALostFieldDoesNotJoinThoseOfOtherPictures) {
+    const FieldStream stream = MakeFieldStream(4);
+    for (const size_t lost : {2u, 3u}) {
+        const auto header = StreamHeader::Open("h264", stream.sets);
+        std::vector<size_t> second;
+        for (size_t field = 0; field < stream.fields.size(); ++field)
+            if (field != lost && header->Read(stream.fields[field])->isSecondField)
+                second.push_back(field);
+        EXPECT_EQ(second, (std::vector<size_t>{1, 5, 7})) << lost;
     }
 }
 

@@ -159,6 +159,14 @@ const HeaderCase kHeaderCases[] = {
       {"pix_fmt", "yuv420p"},
       {"color_primaries", "bt709"},
       {"color_range", "tv"}}},
+    {"HEVC, key pictures alone",
+     With(Small(VideoCodec::HEVC),
+          [](VideoSettings& settings) {
+              settings.profile = VideoProfile::Main;
+              settings.keyDistance = 1;
+          }),
+     kStreamEntries,
+     {{"profile", "Main"}}},
     {"HEVC, 10 bits, PQ",
      With(Small(VideoCodec::HEVC),
           [](VideoSettings& settings) {
@@ -359,6 +367,7 @@ TEST(VideoEncoderTest, HoldsBackAsManyAsItSays) {
                     for (const RateControl rate :
                          {RateControl::ConstantRate, RateControl::ConstantQuality}) {
                         VideoSettings settings = Small(codec);
+                        settings.profile = VideoProfile::Main;
                         settings.lookAhead = lookAhead;
                         settings.bPictures = bPictures;
                         settings.keyDistance = keyDistance;

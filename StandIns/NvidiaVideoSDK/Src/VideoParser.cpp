@@ -8,7 +8,6 @@ using namespace FFmpegBridge;
 namespace {
 
 // What damaged streams call parameter sets must not fill the memory.
-constexpr size_t kMostSets = 256;
 constexpr size_t kLongestSet = 16384;
 
 VideoCodec CodecOf(cudaVideoCodec codec) {
@@ -57,13 +56,9 @@ CUvideoparser_st::CUvideoparser_st(const CUVIDPARSERPARAMS& parameters)
     : mOwner(parameters), mCodec(CodecOf(parameters.CodecType)),
       mHeader(StreamHeader::Open(CodecName(mCodec))) {}
 
-void CUvideoparser_st::KeepSet(std::span<const uint8_t> unit) {
-    if (unit.size() > kLongestSet)
-        return;
-    std::erase_if(mSets, [&](const auto& set) { return std::ranges::equal(set, unit); });
-    mSets.emplace_back(unit.begin(), unit.end());
-    if (mSets.size() > kMostSets)
-        mSets.pop_front();
+void CUvideoparser_st::KeepSet(const StreamUnit& unit) {
+    if (unit.set && unit.bytes.size() <= kLongestSet)
+        mSets[*unit.set].assign(unit.bytes.begin(), unit.bytes.end());
 }
 
 void CUvideoparser_st::Parse(const CUVIDSOURCEDATAPACKET& packet) {
@@ -79,7 +74,7 @@ void CUvideoparser_st::Parse(const CUVIDSOURCEDATAPACKET& packet) {
         part.hasSlices |= unit->role == UnitRole::FirstSlice;
         if (unit->role == UnitRole::ParameterSet) {
             part.hasSets = true;
-            KeepSet(unit->bytes);
+            KeepSet(*unit);
         }
     }
     Finish(part, packet.timestamp);
@@ -102,24 +97,12 @@ void CUvideoparser_st::Finish(const Part& part, int64_t time) {
     Deliver(part.bytes, header->isKeyFrame, time);
 }
 
-// Without its first field, a second one must not take the next picture's first: all later pictures
-// would be put together of two. Most encoders give both fields of a picture the numbers 2n and
-// 2n + 1, or the same one, and the rest begin anew with an IDR picture.
-bool CUvideoparser_st::IsSecondField(const SampleHeader& header) {
-    if (mField.empty() || header.isIDR || mFieldHeader.isTopFieldFirst == header.isTopFieldFirst)
-        return false;
-    const bool sharesNumber = mFieldHeader.displayNumber >> 1 == header.displayNumber >> 1;
-    if (mFieldHeader.isIDR)
-        mFieldsShareNumbers = sharesNumber;
-    return sharesNumber || !mFieldsShareNumbers;
-}
-
 void CUvideoparser_st::FinishField(std::span<const uint8_t> field, const SampleHeader& header,
                                    int64_t time) {
-    if (!IsSecondField(header)) {
+    if (mField.empty() || !header.isSecondField) {
         EndField();
         mField.assign(field.begin(), field.end());
-        mFieldHeader = header;
+        mIsKeyField = header.isKeyFrame;
         mFieldTime = time;
         return;
     }
@@ -133,7 +116,7 @@ void CUvideoparser_st::EndField() {
         return;
     const std::vector<uint8_t> picture = std::move(mField);
     mField.clear();
-    Deliver(picture, mFieldHeader.isKeyFrame, mFieldTime);
+    Deliver(picture, mIsKeyField, mFieldTime);
 }
 
 // Whether the picture begins a sequence.
@@ -153,7 +136,7 @@ void CUvideoparser_st::Deliver(std::span<const uint8_t> picture, bool isKeyPictu
     const bool isFirst = AnnounceChange();
     if (isFirst || isKeyPicture || mHasNewSets) {
         mPicture.clear();
-        for (const std::vector<uint8_t>& set : mSets)
+        for (const auto& [place, set] : mSets)
             Append(mPicture, set);
         Append(mPicture, picture);
         picture = mPicture;

@@ -7,7 +7,7 @@
 #include <FFmpegBridge/StreamHeader.h>
 #include <FFmpegBridge/StreamUnits.h>
 
-#include <deque>
+#include <map>
 #include <vector>
 
 struct CUvideoparser_st {
@@ -24,9 +24,8 @@ private:
         bool hasSlices = false;
     };
 
-    void KeepSet(std::span<const uint8_t> unit);
+    void KeepSet(const FFmpegBridge::StreamUnit& unit);
     void Finish(const Part& part, int64_t time);
-    bool IsSecondField(const FFmpegBridge::SampleHeader& header);
     void FinishField(std::span<const uint8_t> field, const FFmpegBridge::SampleHeader& header,
                      int64_t time);
     void EndField();
@@ -38,9 +37,8 @@ private:
     FFmpegBridge::VideoCodec mCodec;
     std::unique_ptr<FFmpegBridge::StreamHeader> mHeader;
 
-    // In the order of the stream. They may come alone, and only once; decoders that begin later
-    // need them too.
-    std::deque<std::vector<uint8_t>> mSets;
+    // They may come alone, and only once; decoders that begin later need them too.
+    std::map<FFmpegBridge::SetPlace, std::vector<uint8_t>> mSets;
     bool mHasNewSets = false;
 
     std::optional<CUVIDEOFORMAT> mAnnounced;
@@ -49,9 +47,8 @@ private:
 
     // The first field of a picture whose second one comes in another part.
     std::vector<uint8_t> mField;
-    FFmpegBridge::SampleHeader mFieldHeader;
+    bool mIsKeyField = false;
     int64_t mFieldTime = 0;
-    bool mFieldsShareNumbers = false; // in this stream, as its last IDR picture showed
 
     std::vector<uint8_t> mPicture; // put together from several places
 };

@@ -125,6 +125,25 @@ TEST(VideoParser, TellsFormatAndPicturesInTheirOrder) {
     EXPECT_THAT(Calls::AliveCounts(), testing::IsEmpty());
 }
 
+// Decoders would read all that ever came before each key picture.
+TEST(VideoParser, ASetReplacesTheOneWithItsNumber) {
+    for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::HEVC}) {
+        Listener listener(codec == VideoCodec::H264 ? cudaVideoCodec_H264 : cudaVideoCodec_HEVC);
+        VideoSamples film;
+        for (const int width : {320, 192, 160}) {
+            film = MakeVideoSamples({.codec = codec, .width = width, .height = 128}, 1,
+                                    {.setsInKeySamples = false});
+            ASSERT_EQ(film.fault, "");
+            listener.Parse(film.parameterSets, 0);
+        }
+        const std::vector<uint8_t>& sample = film.samples[0].data;
+        listener.Parse(sample, 1);
+        ASSERT_EQ(listener.pictures.size(), 1u);
+        EXPECT_EQ(listener.sequences.front().display_area.right, 160);
+        EXPECT_LE(listener.pictures[0].size(), film.parameterSets.size() + sample.size());
+    }
+}
+
 // Whether they share a packet or not. A field without its other one is a picture, too.
 TEST(VideoParser, TwoFieldsAreOnePicture) {
     const FieldStream film = MakeFieldStream(3);

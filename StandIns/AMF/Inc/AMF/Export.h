@@ -1,4 +1,4 @@
 #pragma once
 
-// On what runtime and codecs must know as one type.
+// On what codecs call, and on what they and the runtime must know as one type.
 #define AMF_API __attribute__((visibility("default")))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "AMF/Export.h"
 #include "AMF/Factory.h"
 
 #include <mutex>
@@ -9,7 +10,7 @@ struct Module;
 }
 
 // Loads the runtime for all who use it. Any thread may call everything here.
-class AMFFactoryHelper {
+class AMF_API AMFFactoryHelper {
 public:
     AMFFactoryHelper() = default;
     AMFFactoryHelper(const AMFFactoryHelper&) = delete;
@@ -32,4 +33,4 @@ private:
 };
 
 // The process's one.
-extern AMFFactoryHelper gAMFFactoryHelper;
+extern AMF_API AMFFactoryHelper gAMFFactoryHelper;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "AMF/Export.h"
+
 #include <atomic>
 #include <cstdint>
 #include <memory>
@@ -8,7 +10,7 @@
 
 namespace amf {
 
-void amf_sleep(uint32_t milliseconds);
+AMF_API void amf_sleep(uint32_t milliseconds);
 
 // One thread may lock it several times.
 class AMFCriticalSection {
@@ -32,7 +34,7 @@ private:
 };
 
 // A thread that can be started again after each stop. One thread at a time starts and stops it.
-class AMFThread {
+class AMF_API AMFThread {
 public:
     AMFThread() = default;
     // A derived class stops it in its own destructor. On the thread itself it returns at once, and

@@ -33,6 +33,8 @@ struct SampleHeader {
     bool isInterlaced = false;
     bool isTopFieldFirst = false; // of interlaced pictures
     bool isSingleField = false;   // the other field comes in a sample of its own
+    bool isSecondField = false;   // and the picture is complete with this one
+    bool lacksReferences = false; // to samples from before the first one that was read
     int displayNumber = 0;        // grows in display order from one IDR picture to the next
 };
 

@@ -4,6 +4,7 @@
 #include "FFmpegBridge/Export.h"
 #include "FFmpegBridge/VideoSettings.h"
 
+#include <compare>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -17,9 +18,19 @@ enum class UnitRole : uint8_t {
     Other,        // goes on with the picture before
 };
 
+// A set replaces the one before it with the same type and number. In this order each stands behind
+// those that it refers to.
+struct SetPlace {
+    int type = 0; // the standard's number
+    uint32_t number = 0;
+
+    friend constexpr auto operator<=>(const SetPlace&, const SetPlace&) = default;
+};
+
 struct StreamUnit {
     UnitRole role;
     std::span<const uint8_t> bytes; // with its start code, up to the next
+    std::optional<SetPlace> set;    // of parameter sets whose number streams may have
 };
 
 class FFMPEG_BRIDGE_API StreamUnits {
