@@ -1,7 +1,12 @@
 #include "Dravik/Device.h"
 
+#include "DeviceMemoryUse.h"
+#include "Dravik/CommandQueue.h"
+#include "Dravik/ReleaseRequests.h"
 #include "Dravik/SoftwareDevice.h"
+#include "ImmediateContext.h"
 #include "Pelmora/Pelmora.h"
+#include "Reservations.h"
 
 #include <algorithm>
 #include <mutex>
@@ -32,9 +37,53 @@ uint64_t MakeIdentity() {
 
 Device::Device(DeviceValues values)
     : mUsable(values.usable), mShuttingDown(values.shuttingDown), mValues(std::move(values)),
-      mIdentity(MakeIdentity()) {}
+      mIdentity(MakeIdentity()), mImmediateContext(ShareImmediateContext(mValues.handles)),
+      mReleaseRequests(std::make_shared<ReleaseRequests>()),
+      mReservations(std::make_unique<Reservations>()),
+      mMemoryUse(std::make_unique<DeviceMemoryUse>()),
+      mCommandQueue(std::make_unique<CommandQueue>(*this)) {}
 
 Device::~Device() = default;
+
+size_t Device::GetAllocatedMemory() const {
+    return *mMemoryUse->allocated;
+}
+
+void Device::AcquireReservation(bool) {
+    mReservations->Acquire();
+}
+
+void Device::ReleaseReservation(bool) {
+    mReservations->Release();
+}
+
+void Device::ShutDown() {
+    mShuttingDown = true;
+    mReleaseRequests->Call(ReleaseRequests::kEverything);
+    mReservations->WaitUntilNone();
+}
+
+void Device::AcquireExclusiveAccess(std::string_view name) {
+    std::string holder(name);
+    mExclusiveAccess.Lock(holder.c_str(), quoncore::threads::RecursiveMutex::kDefaultTimeout);
+    mAccessOwner = quoncore::threads::GetCurrentThreadID();
+    mAccessNames.push_back(std::move(holder));
+}
+
+void Device::ReleaseExclusiveAccess() {
+    mAccessNames.pop_back();
+    if (mAccessNames.empty())
+        mAccessOwner = 0;
+    mExclusiveAccess.Unlock();
+}
+
+bool Device::CurrentThreadHasExclusiveAccess() const {
+    return mAccessOwner == quoncore::threads::GetCurrentThreadID();
+}
+
+std::string Device::GetExclusiveAccessName() const {
+    return CurrentThreadHasExclusiveAccess() ? mAccessNames.back() : std::string();
+}
 
 std::shared_ptr<SoftwareDevice> SoftwareDevice::Register(DeviceValues values) {
     const std::shared_ptr<SoftwareDevice> device(new SoftwareDevice(std::move(values)));
@@ -46,6 +95,7 @@ std::shared_ptr<SoftwareDevice> SoftwareDevice::Register(DeviceValues values) {
 }
 
 void SoftwareDevice::Unregister() {
+    ShutDown();
     DeviceList& list = GetDeviceList();
     std::shared_ptr<Device> last; // may be the last reference: destroyed after the lock is gone
     const std::scoped_lock lock(list.mutex);
@@ -55,6 +105,28 @@ void SoftwareDevice::Unregister() {
     last = std::move(*found);
     list.devices.erase(found);
     Pelmora::SetGPUDevicesPresent(!list.devices.empty());
+}
+
+void SoftwareDevice::Fail(DeviceCall call, int afterCalls) {
+    const std::scoped_lock lock(mFailuresMutex);
+    mFailures[call] = afterCalls;
+}
+
+bool SoftwareDevice::Accepts(DeviceCall call) {
+    const std::scoped_lock lock(mFailuresMutex);
+    const auto failure = mFailures.find(call);
+    if (failure == mFailures.end() || failure->second-- > 0)
+        return true;
+    mFailures.erase(failure);
+    return false;
+}
+
+void SoftwareDevice::HoldQueue() {
+    GetCommandQueue().Hold();
+}
+
+void SoftwareDevice::ReleaseQueue() {
+    GetCommandQueue().Release();
 }
 
 bool IsInitialized() {

@@ -1,12 +1,11 @@
 #include "Dravik/KernelArguments.h"
 
+#include "Dravik/Texture.h"
+#include "Results.h"
+
 #include <bit>
 
 namespace Dravik {
-
-namespace {
-constexpr int32_t kResult_Failed = int32_t(0xa00f0001);
-}
 
 KernelArguments::KernelArguments(size_t expectedCount) {
     mArguments.reserve(expectedCount);
@@ -15,13 +14,25 @@ KernelArguments::KernelArguments(size_t expectedCount) {
 
 int32_t KernelArguments::Push(const void* value, size_t size, size_t alignment) {
     if (!value || size == 0 || !std::has_single_bit(alignment))
-        return kResult_Failed;
+        return mStatus = kResult_Failed;
     const size_t offset = (mBytes.size() + alignment - 1) & ~(alignment - 1);
     const auto* bytes = static_cast<const std::byte*>(value);
     mBytes.resize(offset);
     mBytes.insert(mBytes.end(), bytes, bytes + size);
     mArguments.push_back({offset, size});
-    return 0;
+    return kResult_Success;
+}
+
+int32_t KernelArguments::PushBuffer(const void* deviceAddress) {
+    if (!deviceAddress)
+        return mStatus = kResult_Failed;
+    return Push(&deviceAddress, sizeof(deviceAddress), alignof(const void*));
+}
+
+int32_t KernelArguments::PushTexture(const Texture& texture) {
+    if (!texture || !texture.GetBinding().address)
+        return mStatus = kResult_Failed;
+    return Push(&texture.GetBinding(), sizeof(TextureBinding), alignof(TextureBinding));
 }
 
 std::span<const std::byte> KernelArguments::Get(size_t index) const {

@@ -11,6 +11,7 @@ namespace {
 std::atomic<bool> sDevicesPresent{false};
 enum class Forced { No, Off, On };
 std::atomic<Forced> sForced{Forced::No};
+std::atomic<bool> sIsArriRawColorManaged{false};
 
 } // namespace
 
@@ -37,6 +38,14 @@ quonmediatypes::PixelFormat SDKToMorlundPixelFormat(KrPixelFormat format) {
 
 int32_t MorlundToSDKFieldType(quonmediatypes::FieldType type) {
     return int32_t(type);
+}
+
+bool ColorSpaceUtils::IsArriRawColorManaged() {
+    return sIsArriRawColorManaged;
+}
+
+void ColorSpaceUtils::SetArriRawColorManaged(bool isManaged) {
+    sIsArriRawColorManaged = isManaged;
 }
 
 } // namespace Pelmora

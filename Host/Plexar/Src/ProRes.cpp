@@ -76,18 +76,22 @@ constexpr int kTenBitGroupBytes = 24, kV210GroupBytes = 16;
 // Twelve samples become four words of three, the first one lowest.
 __m128i PackV210Group(const uint8_t* samples) {
     const auto loadFour = [&](int first) {
-        const auto* const four = reinterpret_cast<const __m128i*>(samples + first * 2);
-        return _mm_and_si128(_mm_loadl_epi64(four), _mm_set1_epi16(1023));
+        return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(samples + first * 2));
     };
-    const __m128i triples01 = _mm_unpacklo_epi16(loadFour(0), loadFour(3));
+    // Of the four samples in each half, the first two share a sum, the third has its own.
+    const auto addPairs = [](__m128i words) {
+        const __m128i tenBits = _mm_and_si128(words, _mm_set1_epi16(1023));
+        return _mm_castsi128_ps(
+            _mm_madd_epi16(tenBits, _mm_setr_epi16(1, 1 << 10, 1, 0, 1, 1 << 10, 1, 0)));
+    };
+    const __m128 sums01 = addPairs(_mm_unpacklo_epi64(loadFour(0), loadFour(3)));
     // The group ends with sample 11.
-    const __m128i triples23 = _mm_unpacklo_epi16(loadFour(6), _mm_srli_epi64(loadFour(8), 16));
-    const __m128i firstAndSecond = _mm_unpacklo_epi32(triples01, triples23);
-    const __m128i third = _mm_unpackhi_epi32(triples01, triples23);
-    const __m128i zero = _mm_setzero_si128();
-    return _mm_or_si128(_mm_or_si128(_mm_unpacklo_epi16(firstAndSecond, zero),
-                                     _mm_slli_epi32(_mm_unpackhi_epi16(firstAndSecond, zero), 10)),
-                        _mm_slli_epi32(_mm_unpacklo_epi16(third, zero), 20));
+    const __m128 sums23 =
+        addPairs(_mm_unpacklo_epi64(loadFour(6), _mm_srli_epi64(loadFour(8), 16)));
+    const __m128i lowest =
+        _mm_castps_si128(_mm_shuffle_ps(sums01, sums23, _MM_SHUFFLE(2, 0, 2, 0)));
+    const __m128i third = _mm_castps_si128(_mm_shuffle_ps(sums01, sums23, _MM_SHUFFLE(3, 1, 3, 1)));
+    return _mm_or_si128(lowest, _mm_slli_epi32(third, 20));
 }
 
 } // namespace

@@ -33,13 +33,14 @@ std::shared_ptr<std::byte> AllocateZeroes(size_t size) {
     return {block, static_cast<std::byte*>(block.get()) + offset};
 }
 
-class HostVideoFrame final : public VideoFrameTemplate<HostFrameInterfaces> {
+class HostVideoFrame final : public VideoFrameWithRows<HostFrameInterfaces> {
 public:
     HostVideoFrame(std::shared_ptr<std::byte> memory, size_t size, const PixelFormat& format,
                    int32_t width, int32_t height, const PixelAspectRatio& ratio,
                    const color::ColorSpace& colorSpace)
-        : VideoFrameTemplate(format, width, height, ratio, colorSpace), mMemory(std::move(memory)),
-          mSize(size), mRowBytes(UncompressedPixelFormatRowBytes(format, width)) {}
+        : VideoFrameWithRows(memory.get(), UncompressedPixelFormatRowBytes(format, width), format,
+                             width, height, ratio, colorSpace),
+          mMemory(std::move(memory)), mSize(size) {}
 
     quoncore::classref::InterfaceRef<IVideoFrame> CloneFrame() override {
         const Rect bounds = GetBounds();
@@ -59,41 +60,14 @@ public:
     size_t GetSize() const override { return mSize; }
     size_t GetAllocatedSize() const override { return mSize; }
 
-    uint32_t GetBytesPerPixel() const override {
-        return quonmediatypes::GetBytesPerPixel(GetPixelFormat());
-    }
-    int32_t GetRowBytes() const override { return mRowBytes; }
-    void* GetField0Address() override { return GetRow(GetFirstRowOfField(0)); }
-    void* GetField1Address() override { return GetRow(GetFirstRowOfField(1)); }
-    int32_t GetFieldRowBytes() const override { return 2 * mRowBytes; }
-    int32_t GetFirstRowOfField(int32_t field) const override {
-        const FieldType type = GetFieldType();
-        if (type == FieldType::Progressive)
-            return field;
-        // The first row in memory is the picture's top row or, in other formats, its bottom row.
-        const bool startsWithUpper =
-            !GetPixelFormat().IsBottomRowFirst() || GetBounds().bottom % 2 == 1;
-        return field ^ int32_t(startsWithUpper != (type == FieldType::UpperFirst));
-    }
-
     void* QueryInterface(std::string_view name) override {
-        if (name == IVideoFrame::kInterfaceName)
-            return static_cast<IVideoFrame*>(this);
-        if (name == IHostVideoFrame::kInterfaceName)
-            return static_cast<IHostVideoFrame*>(this);
-        if (name == IVideoFrameMemoryAccess::kInterfaceName)
-            return static_cast<IVideoFrameMemoryAccess*>(this);
-        if (name == IVideoFrame2DPixelMemoryAccess::kInterfaceName)
-            return static_cast<IVideoFrame2DPixelMemoryAccess*>(this);
-        return nullptr;
+        return FindInterface<IVideoFrame, IHostVideoFrame, IVideoFrameMemoryAccess,
+                             IVideoFrame2DPixelMemoryAccess>(this, name);
     }
 
 private:
-    void* GetRow(int32_t row) { return mMemory.get() + ptrdiff_t(row) * mRowBytes; }
-
     const std::shared_ptr<std::byte> mMemory;
     const size_t mSize;
-    const int32_t mRowBytes;
 };
 
 } // namespace

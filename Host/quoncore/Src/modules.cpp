@@ -24,6 +24,7 @@ constexpr auto kLibraries = std::to_array<std::pair<std::string_view, const char
     {"libavcodec.dll", "libavcodec.so.59"},
     {"libavformat.dll", "libavformat.so.59"},
     {"libavutil.dll", "libavutil.so.57"},
+    {"OpenCL.dll", "libOpenCL.so.1"},
 });
 
 struct StandIn {

@@ -48,6 +48,17 @@ void Trace(int level, std::string_view category, std::string_view text) {
     std::cerr << line.str();
 }
 
+TraceAlwaysScoper::TraceAlwaysScoper(std::string_view category, int level, std::string_view name)
+    : mCategory(category), mLevel(level), mName(name), mIsOn(TraceEnabled(category, level, true)) {
+    if (mIsOn)
+        Trace(mLevel, mCategory, std::string(mName) + ": Start\r\n");
+}
+
+TraceAlwaysScoper::~TraceAlwaysScoper() {
+    if (mIsOn)
+        Trace(mLevel, mCategory, std::string(mName) + ": End\r\n");
+}
+
 void SetTraceSink(TraceSink sink) {
     TraceState::Instance().sink.Set(std::move(sink));
 }

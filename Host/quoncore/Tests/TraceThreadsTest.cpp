@@ -36,6 +36,19 @@ TEST(Trace, TheTextIsComposedOnlyWhenOn) {
     EXPECT_THAT(traced, testing::ElementsAre("5H26x Codec frame 1"));
 }
 
+TEST(Trace, AScopeEndsAsItBegan) {
+    std::vector<std::string> traced;
+    SetTraceSink([&](int, std::string_view, std::string_view text) { traced.emplace_back(text); });
+    {
+        const TraceAlwaysScoper off("Scopes", 6, "First");
+        SetTraceLevel("Scopes", 6);
+        const TraceAlwaysScoper on("Scopes", 6, "Second");
+        SetTraceLevel("Scopes", 0);
+    }
+    SetTraceSink({});
+    EXPECT_THAT(traced, testing::ElementsAre("Second: Start\r\n", "Second: End\r\n"));
+}
+
 TEST(Trace, EveryThreadSeesAChangeOnItsNextCall) {
     constexpr int kThreads = 4;
     constexpr int kRounds = 2000;

@@ -182,6 +182,22 @@ cudaError_t cudaStreamDestroy(cudaStream_t stream) {
     return cudaSuccess;
 }
 
+cudaError_t cudaStreamSynchronize(cudaStream_t stream) {
+    ENTER("cudaStreamSynchronize");
+    const auto end = std::make_shared<Mark>();
+    WorkerOf(stream).Post([end] { end->Reach(); });
+    end->Wait();
+    return cudaSuccess;
+}
+
+cudaError_t cudaLaunchHostFunc(cudaStream_t stream, cudaHostFn_t function, void* userData) {
+    ENTER("cudaLaunchHostFunc");
+    if (!function)
+        return cudaErrorInvalidValue;
+    WorkerOf(stream).Post([=] { function(userData); });
+    return cudaSuccess;
+}
+
 cudaError_t cudaEventCreate(cudaEvent_t* event) {
     ENTER("cudaEventCreate");
     return MakeObject(event);

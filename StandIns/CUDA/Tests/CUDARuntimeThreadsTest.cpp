@@ -4,7 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
+#include <thread>
 
 // Enough bytes that the host is faster than the stream.
 constexpr size_t kBytes = size_t(1) << 26;
@@ -36,4 +38,33 @@ TEST(CUDARuntime, StreamsWorkBesideTheCaller) {
     EXPECT_EQ(cudaFreeHost(source), cudaErrorInvalidValue);
     EXPECT_EQ(cudaFreeHost(target), cudaSuccess);
     EXPECT_TRUE(Calls::AliveCounts().empty());
+}
+
+TEST(CUDARuntime, StreamsCallFunctionsInTheirTurn) {
+    cudaStream_t stream = nullptr;
+    ASSERT_EQ(cudaStreamCreate(&stream), cudaSuccess);
+    struct Data {
+        std::atomic<bool> mayGoOn{false};
+        std::thread::id thread;
+        uint32_t source = 5, target = 0;
+        uint32_t seen = 0;
+    } data;
+    const auto hold = [](void* held) { static_cast<Data*>(held)->mayGoOn.wait(false); };
+    EXPECT_EQ(cudaLaunchHostFunc(stream, hold, &data), cudaSuccess);
+    EXPECT_EQ(cudaMemcpyAsync(&data.target, &data.source, 4, cudaMemcpyHostToDevice, stream),
+              cudaSuccess);
+    const auto look = [](void* at) {
+        auto& looked = *static_cast<Data*>(at);
+        looked.seen = looked.target;
+        looked.thread = std::this_thread::get_id();
+    };
+    EXPECT_EQ(cudaLaunchHostFunc(stream, look, &data), cudaSuccess);
+    EXPECT_EQ(cudaLaunchHostFunc(stream, nullptr, &data), cudaErrorInvalidValue);
+    EXPECT_EQ(data.target, 0u);
+    data.mayGoOn = true;
+    data.mayGoOn.notify_one();
+    EXPECT_EQ(cudaStreamSynchronize(stream), cudaSuccess);
+    EXPECT_EQ(data.seen, 5u);
+    EXPECT_NE(data.thread, std::this_thread::get_id());
+    EXPECT_EQ(cudaStreamDestroy(stream), cudaSuccess);
 }

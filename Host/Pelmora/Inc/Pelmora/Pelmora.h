@@ -26,4 +26,10 @@ namespace ColorSpaces {
 inline constexpr quonmediatypes::color::ColorSpace OR709{};
 }
 
+namespace ColorSpaceUtils {
+// Whether the host manages the colours of ARRI RAW frames: false until it says so.
+QUON_API bool IsArriRawColorManaged();
+QUON_API void SetArriRawColorManaged(bool isManaged);
+} // namespace ColorSpaceUtils
+
 } // namespace Pelmora

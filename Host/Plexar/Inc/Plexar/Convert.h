@@ -96,3 +96,12 @@ QUON_API int32_t Plexar_Convert_AYUV_4444_16u_To_VUYA_4444_32f(const void* from,
                                                                int32_t fromRowBytes, void* to,
                                                                int32_t toRowBytes, int32_t width,
                                                                int32_t height, bool alpha);
+
+// Canon RAW. Its SDK gives tight R, G, B bytes, or 16-bit words A, R, G, B. The floats keep the
+// light above white; with `isCanonLog3` they turn from that curve to Rec. 709's, else none changes.
+QUON_API int32_t Plexar_ConvertRGB_444_8uToBGRA_4444_8u(const void* from, int32_t fromRowBytes,
+                                                        void* to, int32_t toRowBytes, int32_t width,
+                                                        int32_t height);
+QUON_API int32_t Plexar_Convert_16uARGB_To_32fBGRX_Remove_CanonLog3_Apply_709(
+    const void* from, int32_t fromRowBytes, void* to, int32_t toRowBytes, int32_t width,
+    int32_t height, bool isCanonLog3);

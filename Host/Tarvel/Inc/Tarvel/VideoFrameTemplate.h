@@ -1,14 +1,27 @@
-// What every video frame remembers, whatever its memory.
+// What video frames have in common, whatever their memory.
 #pragma once
 
 #include "Pelmora/IVideoFrame.h"
 #include "Tarvel/Frames.h"
+#include "Tarvel/Interfaces.h"
 
 #include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
 
 namespace Tarvel {
 
-// Base derives from Pelmora::IVideoFrame and adds the interfaces of its kind of frame.
+// For QueryInterface: the one of these interfaces that has the name, or null.
+template<typename... Interfaces, typename Frame>
+void* FindInterface(Frame* frame, std::string_view name) {
+    void* found = nullptr;
+    ((name == Interfaces::kInterfaceName && (found = static_cast<Interfaces*>(frame))) || ...);
+    return found;
+}
+
+// What every frame remembers. Base derives from Pelmora::IVideoFrame and adds the interfaces of its
+// kind of frame.
 template<typename Base>
 class VideoFrameTemplate : public Base {
 public:
@@ -83,6 +96,45 @@ private:
     std::atomic<int32_t> mOnceValue{0};
     std::string mText;
     quonmediatypes::color::ColorSpace mColorSpace;
+};
+
+// A frame with rows in one block of memory. Base also offers IVideoFrame2DPixelMemoryAccess.
+template<typename Base>
+class VideoFrameWithRows : public VideoFrameTemplate<Base> {
+public:
+    uint32_t GetBytesPerPixel() const override {
+        return quonmediatypes::GetBytesPerPixel(this->GetPixelFormat());
+    }
+    int32_t GetRowBytes() const override { return mRowBytes; }
+    void* GetField0Address() override { return GetRow(GetFirstRowOfField(0)); }
+    void* GetField1Address() override { return GetRow(GetFirstRowOfField(1)); }
+    int32_t GetFieldRowBytes() const override { return 2 * mRowBytes; }
+    int32_t GetFirstRowOfField(int32_t field) const override {
+        using quonmediatypes::FieldType;
+        const FieldType type = this->GetFieldType();
+        if (type == FieldType::Progressive)
+            return field;
+        // The first row in memory is the picture's top row or, in other formats, its bottom row.
+        const bool startsWithUpper =
+            !this->GetPixelFormat().IsBottomRowFirst() || this->GetBounds().bottom % 2 == 1;
+        return field ^ int32_t(startsWithUpper != (type == FieldType::UpperFirst));
+    }
+
+protected:
+    // Without memory all addresses are null.
+    VideoFrameWithRows(void* firstRow, int32_t rowBytes, const quonmediatypes::PixelFormat& format,
+                       int32_t width, int32_t height, const quonmediatypes::PixelAspectRatio& ratio,
+                       const quonmediatypes::color::ColorSpace& colorSpace)
+        : VideoFrameTemplate<Base>(format, width, height, ratio, colorSpace),
+          mFirstRow(static_cast<std::byte*>(firstRow)), mRowBytes(rowBytes) {}
+
+private:
+    void* GetRow(int32_t row) {
+        return mFirstRow ? mFirstRow + ptrdiff_t(row) * mRowBytes : nullptr;
+    }
+
+    std::byte* const mFirstRow;
+    const int32_t mRowBytes;
 };
 
 } // namespace Tarvel

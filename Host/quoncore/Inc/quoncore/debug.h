@@ -57,6 +57,22 @@ private:
         }                                                                                          \
     } while (false)
 
+// Traces that a scope begins and ends, when the category is on as it begins. Both texts are
+// literals.
+class QUON_API TraceAlwaysScoper {
+public:
+    TraceAlwaysScoper(std::string_view category, int level, std::string_view name);
+    ~TraceAlwaysScoper();
+    TraceAlwaysScoper(const TraceAlwaysScoper&) = delete;
+    TraceAlwaysScoper& operator=(const TraceAlwaysScoper&) = delete;
+
+private:
+    const std::string_view mCategory;
+    const int mLevel;
+    const std::string_view mName;
+    const bool mIsOn;
+};
+
 // Settings for developers and tests. Every call asks anew.
 class QUON_API DebugDatabase {
 public:

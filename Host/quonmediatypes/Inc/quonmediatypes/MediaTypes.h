@@ -113,5 +113,6 @@ private:
 };
 
 enum class FieldType : int32_t { Progressive = 0, UpperFirst = 1, LowerFirst = 2 };
+enum class RenderQuality : int32_t { Draft = 0, Low = 1, Medium = 2, High = 3, Maximum = 4 };
 
 } // namespace quonmediatypes

@@ -42,7 +42,14 @@ CUDART_API cudaError_t cudaMemcpyAsync(void* target, const void* source, size_t 
                                        cudaMemcpyKind kind, cudaStream_t stream);
 
 CUDART_API cudaError_t cudaStreamCreate(cudaStream_t* stream);
-CUDART_API cudaError_t cudaStreamDestroy(cudaStream_t stream); // after its last work
+CUDART_API cudaError_t cudaStreamDestroy(cudaStream_t stream);     // after its last work
+CUDART_API cudaError_t cudaStreamSynchronize(cudaStream_t stream); // waits for its last work
+
+// The stream calls the function on its own thread, in its turn. The function may not call this
+// library.
+using cudaHostFn_t = void (*)(void* userData);
+CUDART_API cudaError_t cudaLaunchHostFunc(cudaStream_t stream, cudaHostFn_t function,
+                                          void* userData);
 
 CUDART_API cudaError_t cudaEventCreate(cudaEvent_t* event);
 CUDART_API cudaError_t cudaEventCreateWithFlags(cudaEvent_t* event, uint32_t flags);
