@@ -1,0 +1,3 @@
+#pragma once
+
+#define MEDIA_FOUNDATION_API __attribute__((visibility("default")))
