@@ -9,8 +9,8 @@ extern "C" {
 #include <libavutil/log.h>
 }
 
+#include <algorithm>
 #include <climits>
-#include <cstring>
 #include <optional>
 #include <random>
 
@@ -32,9 +32,9 @@ protected:
             GTEST_SKIP() << "the library only writes these frames";
         mWidth = std::max(36, kind.leastWidth);
         mHeight = std::max(20, kind.leastHeight);
-        const Samples::Stream stream = kind.make(Samples::DrawFilm(1, mWidth, mHeight));
-        mFrame = stream.frames.front();
-        mDecompressor.emplace(kind, stream);
+        mStream = kind.make(Samples::DrawFilm(1, mWidth, mHeight));
+        mFrame = mStream.frames.front();
+        mDecompressor.emplace(kind, mStream);
         ASSERT_TRUE(Decodes(mFrame));
     }
 
@@ -47,14 +47,17 @@ protected:
         const bool succeeds =
             mDecompressor->Decode({&exact, 1}, {&pixels, 1}, width, height) == CodecErrorType::None;
 
-        const auto used = size_t(UncompressedPixelFormatRowBytes(format, mWidth));
-        const Bytes untouched(size_t(std::abs(pixels.RowStep())), Picture::kUnwritten);
-        bool isChanged = false;
+        // Of formats in three planes nothing is larger than the picture.
+        const auto rowBytes = size_t(std::abs(pixels.RowStep()));
+        const size_t used =
+            std::min(rowBytes, size_t(UncompressedPixelFormatRowBytes(format, mWidth)));
         for (int y = 0; y < mHeight; ++y) {
             const uint8_t* const row = pixels.Row(y);
-            EXPECT_EQ(std::memcmp(row + used, untouched.data(), untouched.size() - used), 0) << y;
-            isChanged |= std::memcmp(row, untouched.data(), used) != 0;
+            EXPECT_TRUE(std::all_of(row + used, row + rowBytes, [](uint8_t byte) {
+                return byte == Picture::kUnwritten;
+            })) << y;
         }
+        const bool isChanged = pixels.Contents() != Bytes(pixels.Size(), Picture::kUnwritten);
         EXPECT_TRUE(isChanged || !succeeds) << "a success without a picture";
         return succeeds;
     }
@@ -62,6 +65,7 @@ protected:
     const int mGuard = GetParam().needsExactFrames ? 0 : kGuard;
     int mWidth = 0;
     int mHeight = 0;
+    Samples::Stream mStream;
     Bytes mFrame;
     std::optional<Samples::BegunDecompressor> mDecompressor;
 };
@@ -111,6 +115,25 @@ TEST_P(DamagedFrames, AnyBytes) {
         for (int changes = 1 + int(random() % 4); changes > 0; --changes)
             damaged[random() % damaged.size()] = uint8_t(random());
         Decodes(damaged);
+        ASSERT_FALSE(HasFailure()) << "round " << round;
+    }
+}
+
+TEST_P(DamagedFrames, AnyMetadata) {
+    if (!mStream.frameMetadata)
+        return; // frames of this kind have none
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(mStream.frameMetadata->Data());
+    const Bytes metadata(bytes, bytes + mStream.frameMetadata->Size());
+    std::mt19937 random(11);
+    for (int round = 0; round < 500; ++round) {
+        Bytes damaged = metadata;
+        if (round % 2)
+            damaged[random() % damaged.size()] = uint8_t(random());
+        else
+            damaged.resize(random() % damaged.size());
+        mStream.frameMetadata = Samples::ToMemory(damaged);
+        mDecompressor.emplace(GetParam(), mStream);
+        Decodes(mFrame);
         ASSERT_FALSE(HasFailure()) << "round " << round;
     }
 }

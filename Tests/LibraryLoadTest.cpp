@@ -28,6 +28,8 @@ std::string CarryAFrame(const Samples::Kind& kind) {
         if (CodecFactory::MakeDecompressor(kind.type, decompressor, kind.vendor) ==
             CodecErrorType::None)
             Samples::Decompress(kind, stream);
+        if (kind.makeResident)
+            Samples::ConvertResidentFrames(kind, stream, quonmediatypes::kPixelFormat_bgra);
         return {};
     } catch (const std::exception& error) {
         return kind.name + ": " + error.what();

@@ -36,6 +36,14 @@ double PerSecond(size_t frames, double seconds) {
     return seconds > 0 ? double(frames) / seconds : 0;
 }
 
+// Of the worst frame.
+double Compare(const std::vector<Picture>& film, const DecodedFilm& decoded) {
+    double worst = std::numeric_limits<double>::infinity();
+    for (size_t i = 0; i < film.size(); ++i)
+        worst = std::min(worst, PSNR(film[i], decoded.pictures[i].ConvertedTo(film[i].Format())));
+    return worst;
+}
+
 } // namespace
 
 RunResult Run(const Kind& kind, const std::vector<Picture>& film) {
@@ -44,20 +52,26 @@ RunResult Run(const Kind& kind, const std::vector<Picture>& film) {
     const DecodedFilm decoded =
         decompresses ? Decompress(kind, stream) : ReadByFFmpeg(kind, stream);
 
-    double worst = std::numeric_limits<double>::infinity();
-    for (size_t i = 0; i < film.size(); ++i)
-        worst = std::min(worst, PSNR(film[i], decoded.pictures[i].ConvertedTo(film[i].Format())));
-
     const bool showsSpeed = !kind.onlyCopies;
     return {.compressedPerSecond =
                 showsSpeed ? PerSecond(film.size(), stream.secondsToCompress) : 0,
             .decompressedPerSecond = showsSpeed ? PerSecond(film.size(), decoded.seconds) : 0,
             .bytesPerFrame = AverageSize(stream.frames),
-            .psnr = worst,
-            .remark = stream.secondsToCompress == 0 ? "written by FFmpeg"
+            .psnr = Compare(film, decoded),
+            .remark = stream.secondsToCompress == 0 ? std::string("written by ") + kind.writer
                       : !decompresses               ? "read by FFmpeg"
                                                     : "",
             .firstPicture = decoded.pictures.front().ConvertedTo(film.front().Format())};
+}
+
+RunResult RunResident(const Kind& kind, const std::vector<Picture>& film) {
+    const Stream stream = kind.make(film);
+    const DecodedFilm decoded = ConvertResidentFrames(kind, stream, film.front().Format());
+    return {.decompressedPerSecond = PerSecond(film.size(), decoded.seconds),
+            .bytesPerFrame = AverageSize(stream.frames),
+            .psnr = Compare(film, decoded),
+            .remark = "decoded when a GPU wants them",
+            .firstPicture = decoded.pictures.front()};
 }
 
 RunResult Run(Wendrix::Encoder& encoder, const std::vector<Picture>& film) {

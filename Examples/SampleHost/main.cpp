@@ -89,7 +89,7 @@ bool StartFolder(const std::filesystem::path& folder, const Samples::Picture& or
 void PrintHead(const std::filesystem::path& folder) {
     std::printf("%d frames of %d x %d through every codec; the first picture of each is in %s,\n"
                 "beside Original.png\n\n"
-                "%-28s%9s %11s %14s   %s\n%-28s%9s %11s\n",
+                "%-32s%9s %11s %14s   %s\n%-32s%9s %11s\n",
                 kFrames, kWidth, kHeight, folder.c_str(), "", "compress", "decompress",
                 "bytes a frame", "to the original", "", "frames/s", "frames/s");
 }
@@ -97,7 +97,7 @@ void PrintHead(const std::filesystem::path& folder) {
 // One row of the table; `run` carries the film. False when that failed.
 bool Show(const std::string& name, const std::filesystem::path& folder,
           const std::function<RunResult()>& run) {
-    std::printf("%-28s", name.c_str());
+    std::printf("%-32s", name.c_str());
     std::fflush(stdout);
     try {
         const RunResult result = run();
@@ -114,9 +114,14 @@ bool Show(const std::string& name, const std::filesystem::path& folder,
 
 bool ShowCodecs(const Options& options, const std::vector<Samples::Picture>& film) {
     bool allWork = true;
-    for (const Samples::Kind& kind : Samples::Kinds())
+    for (const Samples::Kind& kind : Samples::Kinds()) {
         if (options.hasHardware || !kind.NeedsHardware())
             allWork = Show(kind.name, options.folder, [&] { return Run(kind, film); }) && allWork;
+        if (options.hasHardware && kind.makeResident)
+            allWork = Show(kind.name + ", on a GPU", options.folder,
+                           [&] { return RunResident(kind, film); }) &&
+                      allWork;
+    }
     return allWork;
 }
 
@@ -139,7 +144,7 @@ bool ShowEncoders(const Options& options, const std::vector<Samples::Picture>& f
 
 bool ShowExport(const Samples::ExportKind& kind, const std::filesystem::path& folder) {
     constexpr int kExportFrames = 3 * 24;
-    std::printf("%-28s", kind.name.c_str());
+    std::printf("%-32s", kind.name.c_str());
     std::fflush(stdout);
     const std::filesystem::path file = folder / kind.fileName;
     try {
@@ -154,9 +159,11 @@ bool ShowExport(const Samples::ExportKind& kind, const std::filesystem::path& fo
 }
 
 bool ShowExports(const std::filesystem::path& folder) {
-    std::printf("\nFilms to play, with a tone\n\n");
+    const std::vector<Samples::ExportKind> kinds = Samples::ExportKinds();
+    if (!kinds.empty())
+        std::printf("\nFilms to play, with a tone\n\n");
     bool allWork = true;
-    for (const Samples::ExportKind& kind : Samples::ExportKinds())
+    for (const Samples::ExportKind& kind : kinds)
         allWork = ShowExport(kind, folder) && allWork;
     return allWork;
 }

@@ -2,6 +2,7 @@
 
 #include "Samples/Stopwatch.h"
 
+#include <Tarvel/HardwareResident.h>
 #include <Wendrix/CodecFactory.h>
 
 #include <algorithm>
@@ -80,7 +81,7 @@ Stream Compress(CodecType type, const std::vector<Picture>& film,
 }
 
 BegunDecompressor::BegunDecompressor(const Kind& kind, const Stream& stream)
-    : mRoad(kind.road), mSettings(stream.perFrameSettings) {
+    : mRoad(kind.road), mSettings(stream.perFrameSettings), mFrameMetadata(stream.frameMetadata) {
     Check(CodecFactory::MakeDecompressor(kind.type, mDecompressor, kind.vendor),
           "making the decompressor");
     if (stream.sharedContext)
@@ -92,7 +93,9 @@ BegunDecompressor::BegunDecompressor(const Kind& kind, const Stream& stream)
 }
 
 PerFrameSettings BegunDecompressor::Settings() const {
-    return {.data = mSettings.data(), .size = uint32_t(mSettings.size())};
+    return {.data = mSettings.data(),
+            .size = uint32_t(mSettings.size()),
+            .metadata = mFrameMetadata ? &mFrameMetadata : nullptr};
 }
 
 CodecErrorType BegunDecompressor::Decode(const Frame& frame, const Picture& picture) {
@@ -119,9 +122,7 @@ CodecErrorType BegunDecompressor::DecodeRun(std::span<const Frame> frames,
     CompressedSamples samples;
     std::vector<KPixHand> outputs;
     for (size_t i = 0; i < frames.size(); ++i) {
-        samples.push_back(quoncore::allocator::RecycledMemory::Create(frames[i].size()));
-        std::copy(frames[i].begin(), frames[i].end(),
-                  reinterpret_cast<uint8_t*>(samples.back()->Data()));
+        samples.push_back(ToMemory(frames[i]));
         outputs.push_back(pictures[i].Handle());
     }
 
@@ -172,6 +173,27 @@ DecodedFilm Decompress(const Kind& kind, const Stream& stream) {
         order[stream.displayNumbers.empty() ? i : size_t(stream.displayNumbers.at(i))] = i;
     for (const size_t frame : order)
         film.pictures.push_back(std::move(pictures[frame]));
+    return film;
+}
+
+int32_t ConvertToHostFrame(const Tarvel::VideoFrameRef& resident, const Picture& picture) {
+    return quoncore::classref::Query<Tarvel::IHardwareResidentCPUFrameConversion>(resident)
+        ->ConvertToCPUVideoFrame(Tarvel::GetVideoFrameFromKPix(picture.Handle()));
+}
+
+DecodedFilm ConvertResidentFrames(const Kind& kind, const Stream& stream,
+                                  const PixelFormat& format) {
+    DecodedFilm film;
+    for (const Frame& frame : stream.frames) {
+        const Picture picture(format, stream.width, stream.height);
+        const Tarvel::VideoFrameRef resident = kind.makeResident(stream, frame);
+        const Stopwatch watch;
+        if (const int32_t answer = ConvertToHostFrame(resident, picture); answer < 0)
+            throw std::runtime_error("converting a resident frame answered " +
+                                     std::to_string(answer));
+        film.seconds += watch.Seconds();
+        film.pictures.push_back(picture);
+    }
     return film;
 }
 

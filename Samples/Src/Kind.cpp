@@ -14,6 +14,12 @@ std::vector<Kind>& Registered() {
 
 } // namespace
 
+std::shared_ptr<quoncore::allocator::RecycledMemory> ToMemory(std::span<const uint8_t> bytes) {
+    auto memory = quoncore::allocator::RecycledMemory::Create(bytes.size());
+    std::ranges::copy(std::as_bytes(bytes), memory->Data());
+    return memory;
+}
+
 KindRegistrar::KindRegistrar(std::initializer_list<Kind> kinds) {
     Registered().insert(Registered().end(), kinds);
 }

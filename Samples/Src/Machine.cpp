@@ -1,5 +1,7 @@
 #include "Samples/Machine.h"
 
+#include <Dravik/SoftwareDevice.h>
+
 namespace Samples {
 
 namespace {
@@ -8,6 +10,11 @@ namespace {
 std::vector<std::function<InstalledHardware()>>& Installers() {
     static std::vector<std::function<InstalledHardware()>> installers;
     return installers;
+}
+
+InstalledHardware InstallCard() {
+    const auto card = Dravik::SoftwareDevice::Register({.vendor = Dravik::DeviceVendor::NVIDIA});
+    return {card.get(), [card](void*) { card->Unregister(); }};
 }
 
 } // namespace
@@ -20,6 +27,9 @@ std::vector<InstalledHardware> InstallHardware() {
     std::vector<InstalledHardware> installed;
     for (const auto& install : Installers())
         installed.push_back(install());
+    // Resident frames need a card, whoever's it is.
+    if (!Dravik::Detail::GetPrimaryDevice(Dravik::DeviceFramework::CUDA))
+        installed.push_back(InstallCard());
     return installed;
 }
 

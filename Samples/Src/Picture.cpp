@@ -64,4 +64,15 @@ double PSNR(const Picture& a, const Picture& b) {
     return mean == 0 ? std::numeric_limits<double>::infinity() : 10 * std::log10(255 * 255 / mean);
 }
 
+std::vector<float> ReadRGB(const Picture& picture) {
+    std::vector<float> rgb;
+    rgb.reserve(size_t(picture.Width()) * size_t(picture.Height()) * 3);
+    for (int y = 0; y < picture.Height(); ++y)
+        for (const uint8_t *pixel = picture.Row(y), *end = pixel + 4 * picture.Width();
+             pixel != end; pixel += 4)
+            for (const int channel : {2, 1, 0})
+                rgb.push_back(float(pixel[channel]) / 255);
+    return rgb;
+}
+
 } // namespace Samples

@@ -17,8 +17,8 @@ std::ostream& EndLineCRLF(std::ostream& stream);
 
 namespace Framework {
 
-// For categories that differ from call to call. Asks anew each time: what WENDRIX_TRACE remembers is
-// one category's answer. The parts are written as text only when the trace is on.
+// For categories that differ from call to call. Asks anew each time: what WENDRIX_TRACE remembers
+// is one category's answer. The parts are written as text only when the trace is on.
 template<typename... Parts>
 void TraceIn(std::string_view category, int level, const Parts&... parts) {
     if (!quoncore::debug::TraceEnabled(category, level, true))

@@ -45,7 +45,7 @@ std::optional<LargestSize> CheckCapability(const NV_ENCODE_API_FUNCTION_LIST& fu
     }
     if (request.level > maxLevel) {
         Framework::TraceIn("NvidiaCodec", 5, "ERROR - Max Level Supported is ", maxLevel,
-                " Requested Level : ", request.level);
+                           " Requested Level : ", request.level);
         return {};
     }
     if (request.level < minLevel) {

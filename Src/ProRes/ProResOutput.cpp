@@ -80,6 +80,12 @@ bool PairsToPixels(const DecodedRows& from, const PixelRows& to, const PixelForm
     return true;
 }
 
+bool BytePairsToPixels(const DecodedRows& from, const PixelRows& to, const PixelFormat& format,
+                       int width, int rows) {
+    const bool isBT601 = format.Matrix() == YCbCrMatrix::BT601;
+    return Convert(from, isBT601 ? kPixelFormat_uyvy : kPixelFormat_uyv7, to, format, width, rows);
+}
+
 enum class Sampling : uint8_t { Any, Half422, Full444 };
 
 struct FormatRoad {
@@ -98,6 +104,8 @@ constexpr OutputRoad kPairsToFloat{YCbCr, 16, 4, PairsToFloat, "Convert UYVY_422
 constexpr OutputRoad kPixelsToFloat{YCbCr, 16, 8, PixelsToFloat,
                                     "Convert AYUV_4444_16u to VUYA_4444_32f"};
 constexpr OutputRoad kPixelsToPairs{YCbCr, 16, 8, PixelsToPairs, "Convert AYUV_4444_16u to 4:2:2"};
+constexpr OutputRoad kBytePairsToPixels{YCbCr, 8, 2, BytePairsToPixels,
+                                        "Convert UYVY_422_8u to 4:4:4"};
 constexpr OutputRoad kPairsToPixels{YCbCr, 16, 4, PairsToPixels, "Convert UYVY_422_16u to 4:4:4"};
 
 constexpr FormatRoad kRoads[] = {
@@ -134,7 +142,7 @@ OutputRoad FindOutputRoad(const PixelFormat& format, bool isFrame422) {
     if (found->frame == Sampling::Half422 && !isFrame422)
         return kPixelsToPairs;
     if (found->frame == Sampling::Full444 && isFrame422)
-        return kPairsToPixels;
+        return found->road.bitDepth == 8 ? kBytePairsToPixels : kPairsToPixels;
     return found->road;
 }
 

@@ -54,12 +54,6 @@ Wendrix::CodecType TypeOf(VideoCodec codec) {
     return codec == VideoCodec::H264 ? Wendrix::CodecType::H264 : Wendrix::CodecType::HEVC;
 }
 
-std::shared_ptr<quoncore::allocator::RecycledMemory> ToMemory(std::span<const uint8_t> bytes) {
-    auto memory = quoncore::allocator::RecycledMemory::Create(bytes.size());
-    std::ranges::copy(bytes, reinterpret_cast<uint8_t*>(memory->Data()));
-    return memory;
-}
-
 Wendrix::CompressedSamples ToSamples(std::span<const VideoSample> samples) {
     Wendrix::CompressedSamples result;
     for (const VideoSample& sample : samples)

@@ -5,6 +5,7 @@
 #include "CodecTest.h"
 
 #include <FFmpegBridge/VideoSamples.h>
+#include <Samples/Kind.h>
 
 #include <span>
 
@@ -17,7 +18,7 @@ FFmpegBridge::VideoSettings SmallFilm(FFmpegBridge::VideoCodec codec);
 
 Wendrix::CodecType TypeOf(FFmpegBridge::VideoCodec codec);
 
-std::shared_ptr<quoncore::allocator::RecycledMemory> ToMemory(std::span<const uint8_t> bytes);
+using Samples::ToMemory;
 Wendrix::CompressedSamples ToSamples(std::span<const FFmpegBridge::VideoSample> samples);
 
 // A host's frame as the bridge sees it.

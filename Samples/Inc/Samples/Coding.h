@@ -47,6 +47,7 @@ private:
     quonmediatypes::PixelFormat mFormat;
     Road mRoad;
     std::vector<uint8_t> mSettings;
+    std::shared_ptr<quoncore::allocator::RecycledMemory> mFrameMetadata;
 };
 
 struct DecodedFilm {
@@ -54,5 +55,12 @@ struct DecodedFilm {
     double seconds = 0; // that the codec took
 };
 DecodedFilm Decompress(const Kind& kind, const Stream& stream);
+
+// What the frame answers. The picture has the frame's size, and any format.
+int32_t ConvertToHostFrame(const Tarvel::VideoFrameRef& resident, const Picture& picture);
+
+// Where the kind has resident frames.
+DecodedFilm ConvertResidentFrames(const Kind& kind, const Stream& stream,
+                                  const quonmediatypes::PixelFormat& format);
 
 } // namespace Samples

@@ -6,16 +6,22 @@
 #include "Samples/FFmpegCodec.h"
 #include "Samples/Picture.h"
 
+#include <quoncore/allocator.h>
 #include <quoncore/proplist.h>
+#include <Tarvel/Frames.h>
 #include <Wendrix/CodecTypes.h>
 #include <Wendrix/CompressorBase.h>
 
 #include <functional>
 #include <initializer_list>
+#include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
 namespace Samples {
+
+std::shared_ptr<quoncore::allocator::RecycledMemory> ToMemory(std::span<const uint8_t> bytes);
 
 // Compressed frames, with what an importer has read from their container.
 struct Stream {
@@ -28,6 +34,7 @@ struct Stream {
     quoncore::proplist::PropList properties{};
     std::shared_ptr<quoncore::utility::detail::SharedAsVirtualBase> sharedContext{};
     std::vector<uint8_t> perFrameSettings{};
+    std::shared_ptr<quoncore::allocator::RecycledMemory> frameMetadata{}; // of every frame
     double secondsToCompress = 0; // by the library; 0: another program made the frames
 };
 
@@ -36,6 +43,9 @@ enum class Road {
     SingleFrames,  // DecompressPixels
     RunsOfSamples, // DecompressPixelsMultipleSamplesAsync, in decoding order
 };
+
+// The layers below the RAW decoders bring one, since no other program writes such frames.
+inline constexpr char kSimulatedCamera[] = "a simulated camera";
 
 struct Kind {
     std::string name; // as people know it, such as "Hap Q"
@@ -54,6 +64,10 @@ struct Kind {
     int leastWidth = 1;
     int leastHeight = 1;
     bool needsExactFrames = false; // refuses frames that are larger than the picture
+    const char* writer = "FFmpeg"; // of frames that the library doesn't write
+    // For formats that also come as frames which stay compressed until a host wants their pixels.
+    // A GPU makes those. Throws with the reason when it can't make the frame.
+    std::function<Tarvel::VideoFrameRef(const Stream& stream, const Frame& frame)> makeResident{};
 
     FFmpegBridge::CodecSettings ReaderOf(const Stream& stream) const {
         FFmpegBridge::CodecSettings settings = reader;

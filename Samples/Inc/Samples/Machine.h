@@ -16,7 +16,7 @@ struct HardwareRegistrar {
     explicit HardwareRegistrar(std::function<InstalledHardware()> install);
 };
 
-// One of everything that was linked into the program.
+// One of everything that was linked into the program, and in any case a GPU for CUDA.
 std::vector<InstalledHardware> InstallHardware();
 
 } // namespace Samples

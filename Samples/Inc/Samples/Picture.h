@@ -46,4 +46,7 @@ private:
 // Of the colours, in dB; infinite for identical pictures. Both 'bgra'.
 double PSNR(const Picture& a, const Picture& b);
 
+// Red, green and blue from 0 to 1, the top row first. Of 'bgra'.
+std::vector<float> ReadRGB(const Picture& picture);
+
 } // namespace Samples

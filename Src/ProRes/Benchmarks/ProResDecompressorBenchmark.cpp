@@ -36,7 +36,7 @@ const Case kCases[] = {
     {"422 to v211", kPixelFormat_v211, Coding::YCbCr, 10, k422, k422Tag},
     {"422 to argb", kPixelFormat_argb, Coding::RGB, 8, k422, k422Tag},
     {"422 to UYv7", kPixelFormat_UYv7, Coding::YCbCr, 16, k422, k422Tag},
-    {"422 to VUYA", kPixelFormat_VUYA, Coding::YCbCr, 16, k422, k422Tag},
+    {"422 to VUYA", kPixelFormat_VUYA, Coding::YCbCr, 8, k422, k422Tag},
     {"422 to v211, half size", kPixelFormat_v211, Coding::YCbCr, 10, k422, k422Tag, 1},
     {"422 to uyv7, half size", kPixelFormat_uyv7, Coding::YCbCr, 8, k422, k422Tag, 1},
     {"4444 to Argb", kPixelFormat_Argb, Coding::RGB, 15, k4444, k4444Tag},

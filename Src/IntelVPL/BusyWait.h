@@ -1,0 +1,28 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+namespace Wendrix::IntelVPL {
+
+// A GPU that stays busy for longer counts as failed. Tests shorten it.
+inline std::atomic<std::chrono::milliseconds> busyLimit{std::chrono::minutes(1)};
+
+// Between two tries of a call that a busy GPU refuses.
+class BusyWait {
+public:
+    // False, at once, when the limit is over.
+    bool Wait() {
+        if (std::chrono::steady_clock::now() >= mEnd)
+            return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return true;
+    }
+
+private:
+    const std::chrono::steady_clock::time_point mEnd =
+        std::chrono::steady_clock::now() + busyLimit.load();
+};
+
+} // namespace Wendrix::IntelVPL

@@ -1,0 +1,319 @@
+// How a session begins, and what it gives back in the end.
+#include "Framework/Trace.h"
+#include "IntelVPL/DecodeSession.h"
+#include "IntelVPL/ReturnOnError.h"
+
+#include <Pelmora/Pelmora.h>
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+namespace Wendrix::IntelVPL {
+
+using quonmediatypes::SampleLayout;
+
+namespace {
+
+constexpr char kCategory[] = "IntelVPLDecoder";
+
+// Of the runtime's numbers for generations of GPUs.
+constexpr uint16_t kSkylake = 7, kApolloLake = 8, kIceLake = 30, kTigerLake = 40;
+
+mfxVariant Number(mfxU32 value) {
+    mfxVariant variant{};
+    variant.Type = MFX_VARIANT_TYPE_U32;
+    variant.Data.U32 = value;
+    return variant;
+}
+
+mfxVariant Pointer(void* value) {
+    mfxVariant variant{};
+    variant.Type = MFX_VARIANT_TYPE_PTR;
+    variant.Data.Ptr = value;
+    return variant;
+}
+
+mfxStatus SetFilters(mfxConfig config,
+                     std::span<const std::pair<const char*, mfxVariant>> filters) {
+    for (const auto& [name, value] : filters) {
+        const mfxStatus status =
+            MFXSetConfigFilterProperty(config, reinterpret_cast<const mfxU8*>(name), value);
+        if (status != MFX_ERR_NONE) {
+            WENDRIX_TRACE(6, kCategory,
+                          "MFXSetConfigFilterProperty failed, status = " << int32_t(status));
+            return status;
+        }
+    }
+    return MFX_ERR_NONE;
+}
+
+bool KnowsPlatforms(const mfxVersion& version) {
+    return version.Major > 1 || version.Minor >= 19;
+}
+
+bool BeginsWithStartCode(std::span<const std::byte> bytes) {
+    constexpr std::array kStartCode{std::byte(0), std::byte(0), std::byte(0), std::byte(1)};
+    return bytes.size() >= 4 && (std::ranges::equal(bytes.first(4), kStartCode) ||
+                                 std::ranges::equal(bytes.first(3), std::span(kStartCode).last(3)));
+}
+
+bool IsGood(mfxStatus status) {
+    return status == MFX_ERR_NONE || status == MFX_WRN_PARTIAL_ACCELERATION;
+}
+
+} // namespace
+
+mfxStatus DecodeSession::Start(std::span<const std::byte> parameterSets) {
+    const auto start = [&] {
+        if (const mfxStatus status = OpenSession())
+            return status;
+        if (mSettings.isHEVC)
+            if (const mfxStatus status = CheckVersionForHEVC())
+                return status;
+        if (const mfxStatus status = ReadHeader(parameterSets))
+            return status;
+        const uint16_t codeName = QueryPlatformCodeName();
+        if (mSettings.isHEVC)
+            if (const mfxStatus status = CheckPlatformForHEVC(codeName))
+                return status;
+        if (const mfxStatus status = CheckStream())
+            return status;
+        if (const mfxStatus status = CreateSurfaces(FindFrameCopier(codeName)))
+            return status;
+        return InitializeDecoder();
+    };
+    const mfxStatus status = start();
+    if (status != MFX_ERR_NONE)
+        End();
+    return status;
+}
+
+mfxStatus DecodeSession::OpenSession() {
+    mLoader.reset(MFXLoad());
+    if (!mLoader) {
+        WENDRIX_TRACE(6, kCategory, "MFXLoad() failed");
+        return MFX_ERR_UNSUPPORTED;
+    }
+    // The first four together make the dispatcher open the driver's own runtime, and nothing else
+    // that lies about.
+    char name[] = "mfx-gen";
+    const std::pair<const char*, mfxVariant> implementation[]{
+        {"mfxImplDescription.Impl", Number(MFX_IMPL_TYPE_HARDWARE)},
+        {"mfxImplDescription.ImplName", Pointer(name)},
+        {"mfxImplDescription.VendorID", Number(0x8086)},
+        {"mfxImplDescription.AccelerationMode", Number(MFX_ACCEL_MODE_VIA_D3D11)},
+        {"NumThread", Number(8)},
+        {"mfxImplDescription.ApiVersion.Version", Number(0x00010001)}, // 1.1
+    };
+    const mfxConfig config = MFXCreateConfig(mLoader.get());
+    if (const mfxStatus status = SetFilters(config, implementation))
+        return status;
+
+    mfxHandleType type = MFX_HANDLE_D3D11_DEVICE;
+    mfxHDL handle = nullptr;
+    if (mDevice->GetDeviceHandleAndType(type, handle) != MFX_ERR_NONE)
+        return MFX_ERR_UNSUPPORTED;
+    const std::pair<const char*, mfxVariant> device[]{
+        {"mfxHandleType", Number(type)},
+        {"mfxHDL", Pointer(handle)},
+    };
+    if (const mfxStatus status = SetFilters(config, device))
+        return status;
+
+    mfxSession session = nullptr;
+    const mfxStatus status = MFXCreateSession(mLoader.get(), 0, &session);
+    mSession.reset(session); // a failure may leave one, too
+    if (status != MFX_ERR_NONE)
+        return MFX_ERR_UNSUPPORTED;
+    WENDRIX_TRACE(6, kCategory, "Loaded Intel VPL.");
+    mDecoder = std::make_unique<MFXVideoDECODE>(session);
+    return MFX_ERR_NONE;
+}
+
+mfxStatus DecodeSession::CheckVersionForHEVC() const {
+    mfxVersion version{};
+    const mfxStatus status = ReturnOnError(MFXQueryVersion(mSession.get(), &version));
+    if (status < MFX_ERR_NONE)
+        return status;
+    if (!KnowsPlatforms(version)) {
+        WENDRIX_TRACE(6, kCategory,
+                      "VPL version " << version.Major << "." << version.Minor
+                                     << " does not support QueryPlatform as needed for HEVC. "
+                                        "Update graphics driver to get version 1.19 or greater.");
+        return MFX_ERR_UNSUPPORTED;
+    }
+    WENDRIX_TRACE(6, kCategory, "MFXQueryVersion " << version.Major << "." << version.Minor);
+    return MFX_ERR_NONE;
+}
+
+mfxStatus DecodeSession::ReadHeader(std::span<const std::byte> parameterSets) {
+    if (!BeginsWithStartCode(parameterSets))
+        return MFX_ERR_UNSUPPORTED;
+    mfxBitstream header{};
+    header.Data = reinterpret_cast<mfxU8*>(const_cast<std::byte*>(parameterSets.data()));
+    header.DataLength = header.MaxLength = mfxU32(parameterSets.size());
+    header.DataFlag = MFX_BITSTREAM_COMPLETE_FRAME;
+    mParameters.mfx.CodecId = mSettings.isHEVC ? MFX_CODEC_HEVC : MFX_CODEC_AVC;
+    if (!IsGood(mDecoder->DecodeHeader(&header, &mParameters))) {
+        WENDRIX_TRACE(5, kCategory, "Decode header of Intel VPL decoder failed");
+        return MFX_ERR_UNSUPPORTED;
+    }
+    mParameters.mfx.DecodedOrder = 1; // each picture right after its sample
+    mParameters.mfx.MaxDecFrameBuffering = 0;
+    return MFX_ERR_NONE;
+}
+
+uint16_t DecodeSession::QueryPlatformCodeName() const {
+    mfxVersion version{};
+    if (MFXQueryVersion(mSession.get(), &version) != MFX_ERR_NONE || !KnowsPlatforms(version))
+        return 0;
+    mfxPlatform platform{};
+    const mfxStatus status = MFXVideoCORE_QueryPlatform(mSession.get(), &platform);
+    if (status != MFX_ERR_NONE) {
+        WENDRIX_TRACE(6, kCategory, "MFXVideoCORE_QueryPlatform failed sts = " << int32_t(status));
+        platform.CodeName = 0;
+    }
+    WENDRIX_TRACE(6, kCategory, "GetPlatformName = " << platform.CodeName);
+    return platform.CodeName;
+}
+
+mfxStatus DecodeSession::CheckPlatformForHEVC(uint16_t codeName) const {
+    const SampleLayout layout = LayoutForPictures(mSettings.format);
+    const bool is422 = layout == SampleLayout::YUYV10;
+    const bool is10Bit = is422 || layout == SampleLayout::P010;
+    const uint16_t oldest = is422 ? kTigerLake : is10Bit ? kApolloLake : kSkylake;
+    if (codeName >= oldest)
+        return MFX_ERR_NONE;
+    WENDRIX_TRACE(5, kCategory,
+                  "Disabling hardware decode, HEVC "
+                      << (is10Bit ? "10" : "8") << "-bit, " << (is422 ? "422" : "420")
+                      << " not supported on platform CodeName " << codeName);
+    return MFX_ERR_UNSUPPORTED;
+}
+
+// The host says how large the pictures are. Some count the rows and columns that the stream cuts
+// off; more than that would be another stream, or a header that wants more memory than it deserves.
+mfxStatus DecodeSession::CheckStream() const {
+    constexpr int kMostCutOff = 31; // of two rows of macroblocks
+    const mfxFrameInfo& stream = mParameters.mfx.FrameInfo;
+    const bool isSize = mSettings.width <= stream.Width && mSettings.height <= stream.Height &&
+                        mSettings.width >= stream.CropW - kMostCutOff &&
+                        mSettings.height >= stream.CropH - kMostCutOff;
+    const SampleLayout layout = LayoutOfSurface(stream);
+    const bool isWanted422 = LayoutForPictures(mSettings.format) == SampleLayout::YUYV10;
+    const bool isChroma =
+        layout != SampleLayout::Unknown && (layout == SampleLayout::YUYV10) == isWanted422;
+    if (isSize && isChroma)
+        return MFX_ERR_NONE;
+    WENDRIX_TRACE(5, kCategory,
+                  "The stream has " << stream.CropW << " x " << stream.CropH << " pixels, "
+                                    << (layout == SampleLayout::YUYV10 ? "4:2:2" : "4:2:0")
+                                    << ", not " << mSettings.width << " x " << mSettings.height
+                                    << " for " << mSettings.format);
+    return MFX_ERR_UNSUPPORTED;
+}
+
+// Empty: the processor copies.
+std::shared_ptr<IVFA> DecodeSession::FindFrameCopier(uint16_t codeName) const {
+    if (mSettings.useSystemMemory || !Pelmora::IsGPUAccelerationAvailable() ||
+        !IVFA::CheckMinimumDriverVersion())
+        return nullptr;
+    std::shared_ptr<IVFA> copier =
+        IVFA::GetInstance(codeName == kIceLake ? IVFA::IceLake : IVFA::None);
+    if (!copier || !copier->IsInitialized())
+        return nullptr;
+    const uint32_t fourCC = mParameters.mfx.FrameInfo.FourCC;
+    if (fourCC == MFX_FOURCC_P010 && !copier->SupportsP010()) {
+        WENDRIX_TRACE(5, kCategory, "Disabled IVFA since P010 sharing is not supported");
+        return nullptr;
+    }
+    if (fourCC == MFX_FOURCC_Y210 && !copier->SupportsY210()) {
+        WENDRIX_TRACE(5, kCategory, "Disabled IVFA since Y210 sharing is not supported");
+        return nullptr;
+    }
+    return copier;
+}
+
+mfxStatus DecodeSession::CreateSurfaces(const std::shared_ptr<IVFA>& copier) {
+    mParameters.IOPattern = MFX_IOPATTERN_OUT_SYSTEM_MEMORY;
+    if (!mSettings.useSystemMemory) {
+        mParameters.IOPattern = MFX_IOPATTERN_OUT_VIDEO_MEMORY;
+        mAllocator = mDevice->CreateAllocator(copier != nullptr);
+        if (!mAllocator)
+            return MFX_ERR_MEMORY_ALLOC;
+        if (MFXVideoCORE_SetFrameAllocator(mSession.get(), mAllocator.get()) != MFX_ERR_NONE)
+            return MFX_ERR_UNSUPPORTED;
+    }
+    mfxFrameAllocRequest request{};
+    const mfxStatus status = mDecoder->QueryIOSurf(&mParameters, &request);
+    if (!IsGood(status)) {
+        WENDRIX_TRACE(
+            6, kCategory,
+            "Decoder QueryIOSurf failed, decoding not supported sts = " << int32_t(status));
+        return MFX_ERR_UNSUPPORTED;
+    }
+    const mfxStatus allocated =
+        mSettings.useSystemMemory ? AllocateInSystemMemory(request) : AllocateOnGPU(request);
+    if (allocated != MFX_ERR_NONE) {
+        WENDRIX_TRACE(5, kCategory, "Allocating required surfaces failed");
+        return MFX_ERR_MEMORY_ALLOC;
+    }
+    if (copier) {
+        mImages = std::make_unique<SurfaceImages>(copier);
+        mImages->Add(*mAllocator, {mAllocated.mids, mAllocated.NumFrameActual},
+                     mParameters.mfx.FrameInfo.FourCC);
+    }
+    return MFX_ERR_NONE;
+}
+
+mfxStatus DecodeSession::AllocateOnGPU(mfxFrameAllocRequest& request) {
+    if (const mfxStatus status = mAllocator->AllocFrames(&request, &mAllocated))
+        return status;
+    mfxFrameSurface1 surface{};
+    surface.Info = mParameters.mfx.FrameInfo;
+    for (const mfxMemId id : std::span(mAllocated.mids, mAllocated.NumFrameActual)) {
+        surface.Data.MemId = id;
+        mSurfaces.Add(surface);
+    }
+    return MFX_ERR_NONE;
+}
+
+mfxStatus DecodeSession::AllocateInSystemMemory(const mfxFrameAllocRequest& request) {
+    mSystemMemory.emplace(request);
+    mfxFrameSurface1 surface{};
+    surface.Info = mParameters.mfx.FrameInfo;
+    for (uint32_t i = 0; i < request.NumFrameSuggested; ++i) {
+        if (!mSystemMemory->Describe(i, surface.Data))
+            return MFX_ERR_MEMORY_ALLOC;
+        mSurfaces.Add(surface);
+    }
+    return MFX_ERR_NONE;
+}
+
+mfxStatus DecodeSession::InitializeDecoder() {
+    const mfxStatus status = mDecoder->Init(&mParameters);
+    if (status != MFX_ERR_NONE && status != MFX_ERR_UNSUPPORTED)
+        WENDRIX_TRACE(5, kCategory,
+                      "Wendrix::IntelVPLDecoder::InitializeSession: Initialization of VPL decoder "
+                      "failed with mfxStatus="
+                          << int32_t(status));
+    return status;
+}
+
+void DecodeSession::Release() {
+    mSlot.Release();
+    if (!mLoader)
+        return;
+    mDecoder.reset();
+    mSession.reset();
+    mLoader.reset();
+    mImages.reset();
+    if (mAllocated.NumFrameActual > 0)
+        mAllocator->FreeFrames(&mAllocated);
+    mAllocator.reset();
+    mSystemMemory.reset();
+    WENDRIX_TRACE(7, kCategory, "Decoder closed, deallocated " << mSurfaces.Size());
+}
+
+} // namespace Wendrix::IntelVPL

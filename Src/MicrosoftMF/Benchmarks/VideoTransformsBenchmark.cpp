@@ -1,0 +1,14 @@
+#include <DecoderSpeed.h>
+#include <Samples/Machine.h>
+#include <Session/HostSession.h>
+#include <SpeedRatio.h>
+
+int main() {
+    const auto hardware = Samples::InstallHardware();
+    const Session::HostSession session;
+    PrintSpeedHeader("ours", "libavcodec");
+    using enum FFmpegBridge::VideoCodec;
+    CompareDecoder(Wendrix::CodecVendor::MediaFoundation, H264);
+    CompareDecoder(Wendrix::CodecVendor::MediaFoundation, HEVC);
+    CompareDecoder(Wendrix::CodecVendor::MediaFoundation, HEVC, 10);
+}
