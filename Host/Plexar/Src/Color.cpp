@@ -1,7 +1,9 @@
 #include "Plexar/Color.h"
 
 #include "CurveTable.h"
+#include "FourLanes.h"
 #include "PixelMatrix.h"
+#include "Rec709Curve.h"
 #include "Transfer.h"
 
 #include <cmath>
@@ -140,8 +142,9 @@ PQColorSpace::PQColorSpace(const ColorPrimaries& primaries, bool)
 void PQColorSpace::ConvertPixelsToRec709(const float* from, float* to, int32_t count, bool,
                                          const CSMatrix& matrix) const {
     const PixelMatrix whole = MakePixelMatrix(matrix, mToRec709);
-    ChangeColors(from, to, count,
-                 [&](__m128 pixel) { return EncodeRec709(whole.Apply(DecodePQ(pixel))); });
+    ChangeColors(from, to, count, [&](__m128 pixel) {
+        return Rec709Curve<FourLanes>::Encode(whole.Apply(DecodePQ(pixel)));
+    });
 }
 
 void PQColorSpace::ConvertPixelsFromRec709(const float* from, float* to, int32_t count, bool,

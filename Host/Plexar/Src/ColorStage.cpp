@@ -1,7 +1,8 @@
 #include "ColorStage.h"
 
+#include "LightRows.h"
 #include "PixelMatrix.h"
-#include "Transfer.h"
+#include "Vectors.h"
 
 namespace Plexar {
 
@@ -14,12 +15,6 @@ template<typename Change>
 void ForEachPixel(float* row, int width, const Change& change) {
     for (float* end = row + 4 * width; row < end; row += 4)
         _mm_storeu_ps(row, change(_mm_loadu_ps(row)));
-}
-
-template<typename Curve>
-void ChangeLight(float* row, int width, const Curve& curve) {
-    const __m128 color = _mm_castsi128_ps(_mm_set_epi32(0, -1, -1, -1));
-    ForEachPixel(row, width, [&](__m128 pixel) { return Select(color, curve(pixel), pixel); });
 }
 
 __m128 SpreadAlpha(__m128 pixel) {
@@ -51,6 +46,11 @@ void ColorStage::ApplyMatrix(const ColorMatrix& matrix, float* row, int width) c
     });
 }
 
+void ColorStage::ChangeLight(const float* from, int width, bool keepsAlpha, float* to) const {
+    const LightRows& rows = GetLightRows();
+    (mLight == Light::Encode ? rows.encodeRec709 : rows.decodeRec709)(from, width, keepsAlpha, to);
+}
+
 void ColorStage::Apply(float* row, int width) const {
     const __m128 alphaLane = _mm_castsi128_ps(_mm_set_epi32(-1, 0, 0, 0));
     if (mAlpha == Alpha::Divide)
@@ -60,10 +60,8 @@ void ColorStage::Apply(float* row, int width) const {
             return Select(alphaLane, pixel, _mm_and_ps(visible, _mm_div_ps(pixel, alpha)));
         });
     ApplyMatrix(mFirst, row, width);
-    if (mLight == Light::Encode)
-        ChangeLight(row, width, EncodeRec709);
-    if (mLight == Light::Decode)
-        ChangeLight(row, width, DecodeRec709);
+    if (ChangesLight())
+        ChangeLight(row, width, true, row);
     ApplyMatrix(mSecond, row, width);
     if (mAlpha == Alpha::Multiply)
         ForEachPixel(row, width, [&](__m128 pixel) {

@@ -14,6 +14,8 @@ public:
     bool ChangesAlpha() const { return mAlpha != Alpha::Keep; }
     bool ChangesLight() const { return mLight != Light::Keep; }
     void Apply(float* row, int width) const;
+    // That part of Apply, from one row into another. Alpha that isn't kept becomes 1.
+    void ChangeLight(const float* from, int width, bool keepsAlpha, float* to) const;
 
 private:
     enum class Alpha { Keep, Multiply, Divide };

@@ -38,6 +38,16 @@ bool CopyPart(const Picture& from, const Picture& to, const Part& part) {
     return true;
 }
 
+void ChangeLight(const ColorStage& color, const Picture& from, const Picture& to, const Part& part,
+                 bool keepsAlpha) {
+    for (int y = 0; y < part.height; ++y) {
+        const ConstRow source = from.RowAt<const uint8_t>(part.fromX, part.fromY + y);
+        const MutableRow target = to.RowAt<uint8_t>(part.toX, part.toY + y);
+        color.ChangeLight(reinterpret_cast<const float*>(source[0]), part.width, keepsAlpha,
+                          reinterpret_cast<float*>(target[0]));
+    }
+}
+
 void ConvertPart(const Picture& from, const Picture& to, const Part& part) {
     if (CopyPart(from, to, part))
         return;
@@ -45,7 +55,10 @@ void ConvertPart(const Picture& from, const Picture& to, const Part& part) {
     const IntegerLayout* fromLayout = FindIntegerLayout(GetSampleLayout(from.format));
     const IntegerLayout* toLayout = FindIntegerLayout(GetSampleLayout(to.format));
     const bool keepsAlpha = from.format.HasAlpha() && to.format.HasAlpha();
-    if (!toLayout || color.ChangesAlpha() || color.ChangesLight()) {
+    if (color.ChangesLight() && !color.ChangesAlpha() && !color.ChangesColors() &&
+        HasCommonForm(from.format) && HasCommonForm(to.format)) {
+        ChangeLight(color, from, to, part, keepsAlpha);
+    } else if (!toLayout || color.ChangesAlpha() || color.ChangesLight()) {
         RectConversion(FloatPath(from, to, color), from, to, part).Run();
     } else if (fromLayout) {
         const IntegerSource source(from.format, *fromLayout, to.format, *toLayout);

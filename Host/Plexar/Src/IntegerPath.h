@@ -37,8 +37,7 @@ public:
     FloatSource(const Picture& from, const quonmediatypes::PixelFormat& to,
                 const IntegerLayout& toLayout)
         : mLayout(*from.layout), mLevels(GetLevels(from.format)), mHasAlpha(from.format.HasAlpha()),
-          mIsCommonForm(from.format.IsFloat() &&
-                        from.format.Chroma() == quonmediatypes::ChromaSampling::Full),
+          mIsCommonForm(HasCommonForm(from.format)),
           mMatrix(GetColorMatrix(from.format, to), GetLevels(to), toLayout.sampleBytes) {}
 
     void Read(const ConstRow& from, int width, uint8_t* row) const {

@@ -51,6 +51,11 @@ const RowLayout* FindRowLayout(SampleLayout layout) {
     return packed ? packed : FindPlanarRowLayout(layout);
 }
 
+bool HasCommonForm(const PixelFormat& format) {
+    const SampleLayout layout = GetSampleLayout(format);
+    return layout == SampleLayout::BGRA32F || layout == SampleLayout::VUYA32F;
+}
+
 Levels GetLevels(const PixelFormat& format) {
     const SampleLayout layout = GetSampleLayout(format);
     if (IsFloat(layout)) {

@@ -44,6 +44,8 @@ struct RowLayout {
 // Null for formats without one.
 const RowLayout* FindRowLayout(quonmediatypes::SampleLayout layout);
 
+// Whether a format's rows are in the common form as they lie.
+bool HasCommonForm(const quonmediatypes::PixelFormat& format);
 // How a format stores its samples: depth, range and filler.
 Levels GetLevels(const quonmediatypes::PixelFormat& format);
 // The samples as they stand, for moves between layouts of the same depth.

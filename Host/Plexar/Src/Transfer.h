@@ -5,10 +5,6 @@
 
 namespace Plexar {
 
-inline __m128 Select(__m128 mask, __m128 yes, __m128 no) {
-    return _mm_or_ps(_mm_and_ps(mask, yes), _mm_andnot_ps(mask, no));
-}
-
 // Of normal, positive values; within a few units of the last place.
 inline __m128 Log2(__m128 value) {
     const __m128i bits = _mm_castps_si128(value);
@@ -42,25 +38,6 @@ inline __m128 Power(__m128 value, float exponent) {
     const __m128 tiny = _mm_set1_ps(1e-30f);
     const __m128 power = Exp2(_mm_mul_ps(Log2(_mm_max_ps(value, tiny)), _mm_set1_ps(exponent)));
     return _mm_and_ps(_mm_cmpgt_ps(value, tiny), power);
-}
-
-// Rec. 709's camera curve, mirrored below 0.
-inline __m128 EncodeRec709(__m128 light) {
-    const __m128 sign = _mm_and_ps(light, _mm_set1_ps(-0.0f));
-    const __m128 size = _mm_xor_ps(light, sign);
-    const __m128 curve =
-        _mm_sub_ps(_mm_mul_ps(Power(size, 0.45f), _mm_set1_ps(1.099f)), _mm_set1_ps(0.099f));
-    const __m128 line = _mm_mul_ps(size, _mm_set1_ps(4.5f));
-    return _mm_xor_ps(Select(_mm_cmplt_ps(size, _mm_set1_ps(0.018f)), line, curve), sign);
-}
-
-inline __m128 DecodeRec709(__m128 value) {
-    const __m128 sign = _mm_and_ps(value, _mm_set1_ps(-0.0f));
-    const __m128 size = _mm_xor_ps(value, sign);
-    const __m128 curve = Power(
-        _mm_mul_ps(_mm_add_ps(size, _mm_set1_ps(0.099f)), _mm_set1_ps(1 / 1.099f)), 1 / 0.45f);
-    const __m128 line = _mm_mul_ps(size, _mm_set1_ps(1 / 4.5f));
-    return _mm_xor_ps(Select(_mm_cmplt_ps(size, _mm_set1_ps(0.081f)), line, curve), sign);
 }
 
 // SMPTE ST 2084; the light is in cd/m2.

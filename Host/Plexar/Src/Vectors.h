@@ -50,6 +50,10 @@ inline __m128i PackWords(__m128i low, __m128i high) {
     return _mm_xor_si128(packed, _mm_set1_epi16(int16_t(-32768)));
 }
 
+inline __m128 Select(__m128 mask, __m128 yes, __m128 no) {
+    return _mm_or_ps(_mm_and_ps(mask, yes), _mm_andnot_ps(mask, no));
+}
+
 template<int a, int b, int c, int d>
 __m128 Pick(__m128 low, __m128 high) {
     return _mm_shuffle_ps(low, high, _MM_SHUFFLE(d, c, b, a));

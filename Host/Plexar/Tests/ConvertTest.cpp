@@ -204,7 +204,8 @@ TEST(Convert, RefusesWhatIsNoPicture) {
 TEST(ConvertPart, ChangesOnlyThePart) {
     constexpr int kWidth = 53, kHeight = 11;
     std::mt19937 random(7);
-    for (const PixelFormat& from : {kPixelFormat_bgra, kPixelFormat_v210, kPixelFormat_nv12})
+    for (const PixelFormat& from :
+         {kPixelFormat_bgra, kPixelFormat_v210, kPixelFormat_nv12, kPixelFormat_BGxL})
         for (const PixelFormat& to : ListConvertible()) {
             ReferencePicture source = MakePicture(from, kWidth, kHeight);
             ReferencePicture target(to, kWidth, kHeight);
