@@ -28,6 +28,8 @@ endif()
 if(WENDRIX_SANITIZE)
     add_compile_options(-fsanitize=${WENDRIX_SANITIZE} -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${WENDRIX_SANITIZE})
+    # What they add hides from GCC where a value is set.
+    add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
     if(WENDRIX_SANITIZE MATCHES undefined)
         add_compile_options(-fno-sanitize-recover=undefined)
     endif()
