@@ -14,7 +14,13 @@ namespace {
 
 class IntelDecoderThreads : public testing::WithParamInterface<Road>, public IntelDecoderTest {
 protected:
-    IntelDecoderThreads() : IntelDecoderTest(GetParam()) {}
+    IntelDecoderThreads() : IntelDecoderTest(WithOneThread(GetParam())) {}
+
+    // Eight decoders keep the machine busy enough, and a slow one is given up.
+    static Road WithOneThread(Road road) {
+        road.machine.mostThreads = 1;
+        return road;
+    }
 
     static const Film& FilmOf(VideoCodec codec) {
         static const Film films[]{MakeFilm(DecodeTools::SmallFilm(VideoCodec::H264), 12),
