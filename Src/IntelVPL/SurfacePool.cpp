@@ -27,11 +27,11 @@ void SurfacePool::CountCopies(int change) {
 
 std::optional<uint32_t> SurfacePool::Take(const SessionUse& session,
                                           const std::function<bool()>& deliver) {
-    constexpr int kPasses = 100;
     constexpr std::chrono::milliseconds kPause{5}; // nobody tells when the runtime unlocks
+    const int passes = surfacePasses;
     const auto endOfCopies = std::chrono::steady_clock::now() + busyLimit.load();
     std::unique_lock lock(mMutex);
-    for (int pass = 0; pass < kPasses && !mSurfaces.empty() && !session.IsClosed();) {
+    for (int pass = 0; pass < passes && !mSurfaces.empty() && !session.IsClosed();) {
         for (uint32_t index = 0; index < mSurfaces.size(); ++index)
             if (IsFree(index)) {
                 WENDRIX_TRACE(8, "IntelVPLDecoder", "Free Surface Index " << index);

@@ -2,6 +2,7 @@
 
 #include <vpl/mfxvideo.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
@@ -14,6 +15,9 @@
 namespace Wendrix::IntelVPL {
 
 class SessionUse;
+
+// Looks for a free surface, 5 ms apart. Tests allow more: their machines may be busy.
+inline std::atomic<int> surfacePasses{100};
 
 // The surfaces that a session decodes into. One is free when the runtime has unlocked it and its
 // last picture has been copied.

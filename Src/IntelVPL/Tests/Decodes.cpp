@@ -1,5 +1,6 @@
 #include "Decodes.h"
 
+#include "IntelVPL/SurfacePool.h"
 #include "Wendrix/HWDecoderLimits.h"
 
 #include <FFmpegBridge/MovingPicture.h>
@@ -117,6 +118,11 @@ Bytes ExpectFrame(const PictureView& picture, const Samples::Picture& frame, boo
                     set(1, 2 * pair + channel, y, sample);
             }
     return expected.Contents();
+}
+
+IntelDecoderTest::IntelDecoderTest(const Road& road)
+    : IVFAMachine(road.machine), mUsesSystemMemory(road.usesSystemMemory) {
+    IntelVPL::surfacePasses = 6000; // half a minute, since all the tests run at once
 }
 
 IntelDecoderTest::~IntelDecoderTest() {

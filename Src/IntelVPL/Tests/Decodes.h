@@ -75,8 +75,7 @@ class IntelDecoderTest : protected IVFAMachine, public CodecTest {
 protected:
     using Frame = Samples::Picture; // not the bridge's
 
-    explicit IntelDecoderTest(const Road& road = kRoads[0])
-        : IVFAMachine(road.machine), mUsesSystemMemory(road.usesSystemMemory) {}
+    explicit IntelDecoderTest(const Road& road = kRoads[0]);
     ~IntelDecoderTest() override; // no place among the decoders is left
 
     static std::shared_ptr<Wendrix::DecompressorBase>

@@ -1,6 +1,7 @@
 // What becomes of a request when runtime, GPU, stream or caller misbehave.
 #include "Decodes.h"
 #include "IntelVPL/BusyWait.h"
+#include "IntelVPL/SurfacePool.h"
 
 #include <Tarvel/Frames.h>
 
@@ -217,6 +218,7 @@ TEST_F(IntelDecoderCard, ABusyRuntimeIsWaitedForButNotForEver) {
 TEST_F(IntelDecoderCard, WithoutAFreeSurfaceSoftwareHasToHelp) {
     const Film& film = IntraFilm();
     ASSERT_EQ(Begin(film, kPixelFormat_nv12), None);
+    IntelVPL::surfacePasses = 100;
     Calls::Delay("MFXVideoCORE_SyncOperation", {}, std::chrono::seconds(2));
     const Frame frame = MakeFrame();
     CodecErrorType answer = None;

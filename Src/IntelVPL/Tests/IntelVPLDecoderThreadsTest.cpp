@@ -16,7 +16,7 @@ class IntelDecoderThreads : public testing::WithParamInterface<Road>, public Int
 protected:
     IntelDecoderThreads() : IntelDecoderTest(WithOneThread(GetParam())) {}
 
-    // Eight decoders keep the machine busy enough, and a slow one is given up.
+    // Eight decoders keep the machine busy enough.
     static Road WithOneThread(Road road) {
         road.machine.mostThreads = 1;
         return road;
