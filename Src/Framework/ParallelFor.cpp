@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
+#include <emmintrin.h>
 #include <latch>
 #include <memory>
 
@@ -22,7 +24,15 @@ public:
         for (size_t index; (index = mNext++) < mCount; mOpen.count_down())
             mWork(index);
     }
-    void Wait() { mOpen.wait(); }
+    // To fall asleep and be woken takes longer than some pieces of work.
+    void Wait() {
+        using Clock = std::chrono::steady_clock;
+        constexpr std::chrono::microseconds kLongestWatch{50};
+        const Clock::time_point end = Clock::now() + kLongestWatch;
+        while (!mOpen.try_wait() && Clock::now() < end)
+            _mm_pause();
+        mOpen.wait();
+    }
 
 private:
     const size_t mCount;

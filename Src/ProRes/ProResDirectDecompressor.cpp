@@ -4,12 +4,14 @@
 #include "Framework/Failure.h"
 #include "Framework/ParallelFor.h"
 #include "Framework/PixelRows.h"
+#include "ProRes/FrameBands.h"
 #include "ProRes/ProResFrame.h"
 #include "ProRes/ProResOutput.h"
 #include "Wendrix/CodecFactory.h"
 
 #include <quoncore/logging.h>
 #include <quoncore/tracerecorder.h>
+#include <quoncore/utility.h>
 
 #include <algorithm>
 #include <atomic>
@@ -52,49 +54,96 @@ ProResDecoderInterface::OptimizationTarget FindOptimizationTarget() {
                           : ProResDecoderInterface::OptimizationTarget::AVX2;
 }
 
-bool Decode(std::span<const uint8_t> frame, uint32_t factor, const OutputRoad& road,
-            const PixelRows& rows) {
-    const ScopedBlock block(gBlockSink, "DecompressFrameFromBits", 0);
-    return ProResDecoderInterface::DecompressFrameFromBits(
-        frame.data(), frame.size(), factor, road.coding, road.bitDepth, rows.top,
-        int32_t(rows.step), FindOptimizationTarget());
+// What becomes of a frame.
+struct Output {
+    ProResDecoderInterface::OptimizationTarget instructions;
+    uint32_t factor;
+    OutputRoad road;
+    PixelFormat format;
+    PixelRows rows;
+    int width;
+    int height;
+
+    size_t DecodedRowBytes() const {
+        return size_t(width + 1) / 2 * 2 * road.bytesPerPixel; // whole pairs
+    }
+    Output Cut(const FrameBand& band) const {
+        Output part = *this;
+        part.rows.top = rows.Row(band.top >> factor);
+        part.height = band.height >> factor;
+        return part;
+    }
+};
+
+// What went wrong; null when the picture is there. The memory is for the decoded rows.
+const char* Decode(std::span<const uint8_t> frame, const Output& output, uint8_t* memory) {
+    const OutputRoad& road = output.road;
+    const PixelRows& rows = output.rows;
+    PixelRows decoded = rows;
+    if (road.bytesPerPixel != 0)
+        decoded = {memory, ptrdiff_t(output.DecodedRowBytes())};
+    {
+        const ScopedBlock block(gBlockSink, "DecompressFrameFromBits", 0);
+        if (!ProResDecoderInterface::DecompressFrameFromBits(
+                frame.data(), frame.size(), output.factor, road.coding, road.bitDepth, decoded.top,
+                int32_t(decoded.step), output.instructions))
+            return "the decoder library finds no picture";
+    }
+    if (!road.convert)
+        return nullptr;
+    const ScopedBlock block(gBlockSink, road.blockName, 0);
+    return road.convert({decoded.top, int32_t(decoded.step)}, rows, output.format, output.width,
+                        output.height)
+               ? nullptr
+               : "the decoded rows can't be converted";
 }
 
-bool ConvertRows(const OutputRoad& road, const PixelRows& from, const PixelRows& to,
-                 const PixelFormat& format, int width, int height) {
-    const ScopedBlock block(gBlockSink, road.blockName, 0);
-    constexpr int kRows = 16; // of a piece that stays in a processor's cache
+const char* DecodeWhole(std::span<const uint8_t> frame, const Output& output) {
+    const auto memory = RecycledMemory::Create(output.DecodedRowBytes() * size_t(output.height));
+    if (output.road.bytesPerPixel != 0 && !memory->Data())
+        return "no memory for the decoded frame";
+    return Decode(frame, output, reinterpret_cast<uint8_t*>(memory->Data()));
+}
+
+// Every thread has memory for one band at a time, which stays in its processor's cache.
+bool DecodeBands(std::span<const FrameBand> bands, const Output& output) {
+    size_t frameBytes = 0, rows = 0;
+    for (const FrameBand& band : bands) {
+        frameBytes = std::max(frameBytes, band.FrameBytes());
+        rows = std::max(rows, size_t(band.height >> output.factor));
+    }
+    const size_t rowsBytes = output.DecodedRowBytes() * rows;
+    std::atomic<size_t> next = 0;
     std::atomic<bool> works = true;
-    Framework::ParallelFor(size_t(height + kRows - 1) / kRows, [&](size_t piece) {
-        const int y = int(piece) * kRows;
+    const auto decodeSome = [&](size_t) {
+        size_t i = next++;
+        if (i >= bands.size())
+            return;
         try {
-            if (!road.convert({from.Row(y), int32_t(from.step)}, {to.Row(y), to.step}, format,
-                              width, std::min(kRows, height - y)))
+            const auto memory = RecycledMemory::Create(rowsBytes + frameBytes);
+            auto* const decoded = reinterpret_cast<uint8_t*>(memory->Data());
+            if (!decoded)
                 works = false;
-        } catch (const std::bad_alloc&) {
+            for (; works && i < bands.size(); i = next++) {
+                const std::span frame(decoded + rowsBytes, bands[i].FrameBytes());
+                bands[i].WriteFrame(frame.data());
+                if (Decode(frame, output.Cut(bands[i]), decoded))
+                    works = false;
+            }
+        } catch (...) { // no memory, or whatever a vendor's library throws
             works = false;
         }
-    });
+    };
+    Framework::ParallelFor(std::min<size_t>(bands.size(), quoncore::utility::CPUCount()),
+                           decodeSome);
     return works;
 }
 
-// What went wrong; null when the picture is there.
-const char* DecodeInto(const PixelRows& rows, std::span<const uint8_t> frame, uint32_t factor,
-                       const OutputRoad& road, const PixelFormat& format, int width, int height) {
-    PixelRows decoded = rows;
-    std::shared_ptr<RecycledMemory> buffer;
-    if (road.bytesPerPixel != 0) {
-        const size_t rowBytes = size_t(width + 1) / 2 * 2 * road.bytesPerPixel; // whole pairs
-        buffer = RecycledMemory::Create(rowBytes * size_t(height));
-        if (!buffer || !buffer->Data())
-            return "no memory for the decoded frame";
-        decoded = {reinterpret_cast<uint8_t*>(buffer->Data()), ptrdiff_t(rowBytes)};
-    }
-    if (!Decode(frame, factor, road, decoded))
-        return "the decoder library finds no picture";
-    if (road.convert && !ConvertRows(road, decoded, rows, format, width, height))
-        return "the decoded rows can't be converted";
-    return nullptr;
+const char* DecodeFrame(std::span<const uint8_t> frame, const Output& output) {
+    if (output.road.convert)
+        if (const auto bands = CutFrame(frame); !bands.empty() && DecodeBands(bands, output))
+            return nullptr;
+    return DecodeWhole(frame, output);
 }
 
 } // namespace
@@ -153,8 +202,9 @@ CodecErrorType ProResDirectDecompressor::DecompressPixels(const void* data, size
     const bool turnsRound = mIsRotated && !format.IsFloat(); // as hosts know it
     try {
         const char* const wrong =
-            DecodeInto(turnsRound ? TurnRound(*rows, pictureHeight) : *rows, frame, *factor, road,
-                       format, pictureWidth, pictureHeight);
+            DecodeFrame(frame, {FindOptimizationTarget(), *factor, road, format,
+                                turnsRound ? TurnRound(*rows, pictureHeight) : *rows, pictureWidth,
+                                pictureHeight});
         return wrong ? Fail(kTraceCategory, Failed, wrong) : None;
     } catch (const std::exception& exception) {
         quoncore::logging::LogException("Wendrix::ProResDirectDecompressor::DecompressPixels",

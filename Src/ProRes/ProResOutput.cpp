@@ -80,10 +80,10 @@ bool PairsToPixels(const DecodedRows& from, const PixelRows& to, const PixelForm
     return true;
 }
 
-bool BytePairsToPixels(const DecodedRows& from, const PixelRows& to, const PixelFormat& format,
-                       int width, int rows) {
-    const bool isBT601 = format.Matrix() == YCbCrMatrix::BT601;
-    return Convert(from, isBT601 ? kPixelFormat_uyvy : kPixelFormat_uyv7, to, format, width, rows);
+bool BytePairsToPixels(const DecodedRows& from, const PixelRows& to, const PixelFormat&, int width,
+                       int rows) {
+    return Plexar_Convert_UYVY_422_8u_To_VUYA_4444_8u(from.top, from.step, to.top, int32_t(to.step),
+                                                      width, rows) == kPlexar_Success;
 }
 
 enum class Sampling : uint8_t { Any, Half422, Full444 };

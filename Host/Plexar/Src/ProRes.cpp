@@ -70,6 +70,16 @@ int32_t ChangeBytes(const void* from, int32_t fromRowBytes, void* to, int32_t to
     return kPlexar_Success;
 }
 
+// Two pairs, in the lower half, become four pixels.
+__m128i SpreadPairs(__m128i pairs) {
+    const __m128i lowBytes = _mm_set1_epi16(255);
+    const __m128i luma = _mm_or_si128(_mm_srli_epi16(pairs, 8), _mm_set1_epi16(-256)); // and alpha
+    const __m128i chroma = _mm_and_si128(pairs, lowBytes);                             // U, V
+    const __m128i turned = _mm_shufflelo_epi16(chroma, _MM_SHUFFLE(2, 3, 0, 1));       // V, U
+    const __m128i both = _mm_or_si128(turned, _mm_slli_epi16(chroma, 8)); // V with U, U with V
+    return _mm_unpacklo_epi16(_mm_shufflelo_epi16(both, _MM_SHUFFLE(2, 2, 0, 0)), luma);
+}
+
 constexpr int kGroupPixels = 6; // of v210
 constexpr int kTenBitGroupBytes = 24, kV210GroupBytes = 16;
 
@@ -127,6 +137,27 @@ int32_t Plexar_Convert_15u_To_16u_InPlace(void* pixels, int32_t rowBytes, int32_
             const __m128i twice = _mm_slli_epi16(bounded, 1);
             return _mm_sub_epi16(twice, _mm_andnot_si128(lower, one));
         });
+}
+
+int32_t Plexar_Convert_UYVY_422_8u_To_VUYA_4444_8u(const void* from, int32_t fromRowBytes, void* to,
+                                                   int32_t toRowBytes, int32_t width,
+                                                   int32_t height) {
+    if (!AreRows(from, fromRowBytes, to, toRowBytes, width, height))
+        return kPlexar_Failed;
+    constexpr int kStepPixels = 4;
+    const ptrdiff_t steps = width / kStepPixels;
+    const int rest = width % kStepPixels;
+    for (ptrdiff_t y = 0; y < height; ++y) {
+        const uint8_t* const source = static_cast<const uint8_t*>(from) + y * fromRowBytes;
+        uint8_t* const target = static_cast<uint8_t*>(to) + y * toRowBytes;
+        for (ptrdiff_t x = 0; x < steps; ++x)
+            StoreBytes16(target + x * 16, SpreadPairs(LoadBytes8(source + x * 8)));
+        uint8_t last[16] = {};
+        std::memcpy(last, source + steps * 8, size_t((rest + 1) / 2 * 4));
+        StoreBytes16(last, SpreadPairs(LoadBytes8(last)));
+        std::memcpy(target + steps * 16, last, size_t(rest * 4));
+    }
+    return kPlexar_Success;
 }
 
 int32_t Plexar_ConvertUYVY_422_10uToV210_422_10u(const void* from, int32_t fromRowBytes, void* to,

@@ -171,6 +171,24 @@ TEST(ProRes, ReversesBytes) {
         EXPECT_EQ(pixels[i], from[i ^ 3]);
 }
 
+TEST(ProRes, GivesBothPixelsOfAPairItsChroma) {
+    for (const int width : {1, 2, 3, 4, 7, 10}) {
+        constexpr int kRows = 2;
+        const int fromBytes = (width + 1) / 2 * 4, toBytes = width * 4;
+        const auto from = MakeRandom<uint8_t>(size_t(fromBytes * kRows), 256);
+        std::vector<uint8_t> pixels(size_t(toBytes * kRows)), expected;
+        for (int y = 0; y < kRows; ++y)
+            for (int x = 0; x < width; ++x) {
+                const uint8_t* const pair = from.data() + y * fromBytes + x / 2 * 4;
+                expected.insert(expected.end(), {pair[2], pair[0], pair[x % 2 * 2 + 1], 255});
+            }
+        ASSERT_EQ(Plexar_Convert_UYVY_422_8u_To_VUYA_4444_8u(from.data(), fromBytes, pixels.data(),
+                                                             toBytes, width, kRows),
+                  0);
+        EXPECT_EQ(pixels, expected) << width;
+    }
+}
+
 TEST(ProRes, TurnsVideoRangeIntoFloats) {
     const uint16_t pair[4] = {4096, 4096, 61440, 60160}; // U Y V Y
     float floats[4];

@@ -3,6 +3,7 @@
 #include "quoncore/utility.h"
 
 #include <algorithm>
+#include <emmintrin.h>
 #include <limits>
 
 namespace quoncore::threads {
@@ -48,9 +49,25 @@ private:
             while (RunNext(lock)) {
             }
             ++mIdle;
+            if (mKind == Tasks::Compute)
+                Watch(lock);
         }
         --mIdle;
         --mThreads;
+    }
+
+    // To fall asleep and be woken takes longer than some tasks. No more threads than processors
+    // watch, and only for a moment.
+    void Watch(std::unique_lock<std::mutex>& lock) {
+        constexpr auto kLongest = std::chrono::microseconds(50);
+        const auto end = steady_clock::now() + kLongest;
+        while (mTasks.empty() && !mStopping && steady_clock::now() < end) {
+            const uint32_t added = mAdded;
+            lock.unlock();
+            while (mAdded == added && steady_clock::now() < end)
+                _mm_pause();
+            Enter(lock);
+        }
     }
 
     const uint32_t mMostThreads;

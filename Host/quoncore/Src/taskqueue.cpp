@@ -2,6 +2,8 @@
 
 #include "quoncore/logging.h"
 
+#include <emmintrin.h>
+
 namespace quoncore::threads {
 
 // A task under way on this thread. Tasks nest where Flush runs others in between.
@@ -21,8 +23,18 @@ thread_local TaskQueue::Running* TaskQueue::innermost = nullptr;
 
 TaskQueue::~TaskQueue() = default;
 
+void TaskQueue::Enter(std::unique_lock<std::mutex>& lock) {
+    for (int attempt = 0; attempt < 100; ++attempt) {
+        if (lock.try_lock())
+            return;
+        _mm_pause();
+    }
+    lock.lock();
+}
+
 bool TaskQueue::Add(OneTimeFunction task) {
-    const std::scoped_lock lock(mMutex);
+    std::unique_lock lock(mMutex, std::defer_lock);
+    Enter(lock);
     if (mStopping)
         return false;
     if (Running* const poster = FindTaskOfThisThread(); poster && !poster->hasPosted) {
@@ -35,6 +47,7 @@ bool TaskQueue::Add(OneTimeFunction task) {
         mTasks.pop_back();
         return false;
     }
+    ++mAdded;
     mProgress.notify_all();
     return true;
 }
@@ -67,7 +80,7 @@ bool TaskQueue::RunNext(std::unique_lock<std::mutex>& lock) {
         }
         hasPosted = running.hasPosted;
     }
-    lock.lock();
+    Enter(lock);
     --mRunning;
     mPosters -= hasPosted;
     mProgress.notify_all();

@@ -2,6 +2,7 @@
 
 #include "quoncore/onetimefunction.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -24,6 +25,9 @@ public:
 protected:
     explicit TaskQueue(uint32_t concurrency) : mConcurrency(concurrency) {}
 
+    // Others hold the lock for moments only: to sleep meanwhile takes far longer.
+    static void Enter(std::unique_lock<std::mutex>& lock);
+
     // All of these are called with the lock held.
     // Sees to it that the task just added gets a thread; false when none can be had.
     virtual bool ProvideThread() = 0;
@@ -35,6 +39,7 @@ protected:
     // For threads without a task: there is one, or there will be none.
     std::condition_variable mWork;
     std::deque<OneTimeFunction> mTasks;
+    std::atomic<uint32_t> mAdded = 0; // ever, for threads that watch before they sleep
     uint32_t mPosters = 0; // tasks under way that have added others, and may wait for them
     bool mStopping = false;
 

@@ -3,6 +3,8 @@
 #include <sched.h>
 
 #include <algorithm>
+#include <charconv>
+#include <iterator>
 #include <thread>
 
 namespace quoncore {
@@ -21,6 +23,15 @@ uint32_t CPUCount() {
 
 bool ProcessorSupportsSSE4_1() {
     return __builtin_cpu_supports("sse4.1");
+}
+
+std::string ConvertFloatToBufferT(double value, int precision) {
+    constexpr int kMostDigits = 17; // enough to tell any two values apart
+    char text[kMostDigits + 16];    // sign, point and exponent
+    const auto end =
+        std::to_chars(std::begin(text), std::end(text), value, std::chars_format::general,
+                      std::clamp(precision, 1, kMostDigits));
+    return {text, end.ptr};
 }
 
 } // namespace utility

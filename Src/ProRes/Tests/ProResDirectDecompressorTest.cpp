@@ -30,15 +30,19 @@ struct Coding {
     const char* name;
     CodecType type;
     const char* pixelFormat;
+    const char* flags = "0";
 };
-constexpr Coding kCodings[] = {{"ProRes422", CodecType::ProRes422, "yuv422p10le"},
-                               {"ProRes4444", CodecType::ProRes4444, "yuva444p10le"}};
+constexpr Coding kCodings[] = {
+    {"ProRes422", CodecType::ProRes422, "yuv422p10le"},
+    {"ProRes4444", CodecType::ProRes4444, "yuva444p10le"},
+    {"ProRes422, interlaced", CodecType::ProRes422, "yuv422p10le", "+ildct"},
+    {"ProRes4444, interlaced", CodecType::ProRes4444, "yuva444p10le", "+ildct"}};
 
 // The encoder codes BT.709, but leaves the matrix open.
 Bytes MakeFrame(const Coding& coding) {
-    Bytes frame =
-        Samples::EncodeFilm(Samples::DrawFilm(1, kWidth, kHeight), "prores_ks", coding.pixelFormat)
-            .front();
+    Bytes frame = Samples::EncodeFilm(Samples::DrawFilm(1, kWidth, kHeight), "prores_ks",
+                                      coding.pixelFormat, {{"flags", coding.flags}})
+                      .front();
     frame[24] = 1;
     return frame;
 }
@@ -178,12 +182,24 @@ TEST_F(ProResDecoding, ALibraryWithoutAPictureLeavesThePixels) {
     for (const PixelFormat& format : {kPixelFormat_uyvy, kPixelFormat_VUYA, kPixelFormat_x416}) {
         const Picture pixels(format, kWidth, kHeight);
         const Bytes untouched = pixels.Contents();
-        Calls::Fail("DecompressFrameFromBits");
+        Calls::Fail("DecompressFrameFromBits", {.count = Calls::kEvery});
         EXPECT_EQ(Decompress(*Begin(), mFrame, kWidth, kHeight, format, pixels),
                   CodecErrorType::Failed);
         EXPECT_EQ(pixels.Contents(), untouched);
         Calls::Reset();
     }
+}
+
+TEST_F(ProResDecoding, APartThatFailsOnceIsDecodedAgain) {
+    const Picture expected(kPixelFormat_v210, kWidth, kHeight);
+    ASSERT_EQ(Decompress(*Begin(), mFrame, kWidth, kHeight, kPixelFormat_v210, expected),
+              CodecErrorType::None);
+    const Picture pixels(kPixelFormat_v210, kWidth, kHeight);
+    Calls::Fail("DecompressFrameFromBits", {.call = 3});
+    EXPECT_EQ(Decompress(*Begin(), mFrame, kWidth, kHeight, kPixelFormat_v210, pixels),
+              CodecErrorType::None);
+    EXPECT_EQ(pixels.Contents(), expected.Contents());
+    Calls::Reset();
 }
 
 TEST_F(ProResDecoding, TheDebugSwitchHoldsBackAVX2) {

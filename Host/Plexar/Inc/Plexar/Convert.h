@@ -85,6 +85,10 @@ QUON_API int32_t Plexar_Convert_j2k_ZYXx_32f_To_BGRX_32f_In_Place(void* pixels, 
 QUON_API int32_t ReverseSamplesIn4444Pixel8u(const void* from, int32_t fromRowBytes, void* to,
                                              int32_t toRowBytes, int32_t width,
                                              int32_t height); // may work in place
+// Both pixels of a pair get its chroma, and opaque alpha.
+QUON_API int32_t Plexar_Convert_UYVY_422_8u_To_VUYA_4444_8u(const void* from, int32_t fromRowBytes,
+                                                            void* to, int32_t toRowBytes,
+                                                            int32_t width, int32_t height);
 QUON_API int32_t Plexar_ConvertUYVY_422_10uToV210_422_10u(const void* from, int32_t fromRowBytes,
                                                           void* to, int32_t toRowBytes,
                                                           int32_t width, int32_t height);
