@@ -5,6 +5,8 @@
 #include <Plexar/Format.h>
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 using namespace FFmpegBridge;
 
@@ -50,6 +52,28 @@ VideoSettings SmallFilm(VideoCodec codec) {
             .keyDistance = 12};
 }
 
+VideoSettings ReorderedFilm(VideoCodec codec, int bits) {
+    VideoSettings film = SmallFilm(codec);
+    film.bits = bits;
+    film.bPictures = 3;
+    if (codec == VideoCodec::H264) {
+        film.rateControl = RateControl::ConstantQuality;
+        film.quality = 1;
+    }
+    return film;
+}
+
+VideoSettings WithOpenGroups(VideoSettings film) {
+    film.bPyramid = film.openGroups = true;
+    return film;
+}
+
+VideoSettings WithFields(VideoSettings film) {
+    film.fieldOrder = FieldOrder::TopFirst;
+    film.height = (film.height + 3) / 4 * 4; // x264 takes no others
+    return film;
+}
+
 Wendrix::CodecType TypeOf(VideoCodec codec) {
     return codec == VideoCodec::H264 ? Wendrix::CodecType::H264 : Wendrix::CodecType::HEVC;
 }
@@ -93,6 +117,15 @@ Bytes PlanesOf(const PictureView& picture, int bits) {
 
 Bytes PlanesOf(const Samples::Picture& frame) {
     return PlanesOf(ViewOf(frame));
+}
+
+double PSNR(const Bytes& a, const Bytes& b) {
+    EXPECT_EQ(a.size(), b.size());
+    double sum = 0;
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+        sum += double(a[i] - b[i]) * (a[i] - b[i]);
+    return sum == 0 ? std::numeric_limits<double>::infinity()
+                    : 10 * std::log10(255. * 255 * double(a.size()) / sum);
 }
 
 std::vector<Bytes> DecodeAlone(std::span<const VideoSample> samples, const char* codec, int bits) {

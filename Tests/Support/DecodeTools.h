@@ -15,6 +15,10 @@ constexpr int kWidth = 162, kHeight = 90; // with odd halves
 
 // Lossless.
 FFmpegBridge::VideoSettings SmallFilm(FFmpegBridge::VideoCodec codec);
+// With B-pictures, for which x264 loses a little.
+FFmpegBridge::VideoSettings ReorderedFilm(FFmpegBridge::VideoCodec codec, int bits = 8);
+FFmpegBridge::VideoSettings WithOpenGroups(FFmpegBridge::VideoSettings film); // and a pyramid
+FFmpegBridge::VideoSettings WithFields(FFmpegBridge::VideoSettings film);
 
 Wendrix::CodecType TypeOf(FFmpegBridge::VideoCodec codec);
 
@@ -30,6 +34,9 @@ Bytes SamplesOf(const FFmpegBridge::PictureView& picture,
 // In a plane for each component. 0 bits: as many as the picture has.
 Bytes PlanesOf(const FFmpegBridge::PictureView& picture, int bits = 0);
 Bytes PlanesOf(const Samples::Picture& frame);
+
+// In decibels, of samples with 8 bits.
+double PSNR(const Bytes& a, const Bytes& b);
 
 // Every picture in display order, in such planes, by a program that knows nothing of runs.
 std::vector<Bytes> DecodeAlone(std::span<const FFmpegBridge::VideoSample> samples,

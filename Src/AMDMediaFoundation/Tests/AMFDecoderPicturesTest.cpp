@@ -8,7 +8,6 @@
 #include <Samples/MovingPicture.h>
 
 #include <algorithm>
-#include <cmath>
 
 using namespace Wendrix;
 using namespace quonmediatypes;
@@ -23,39 +22,16 @@ struct StreamCase {
     quonmediatypes::PixelFormat format = kPixelFormat_nv12;
 };
 
-std::vector<StreamCase> Streams() {
-    std::vector<StreamCase> cases{{"H264", SmallFilm(H264)},
-                                  {"H264OpenGroups", SmallFilm(H264)},
-                                  {"H264Fields", SmallFilm(H264)},
-                                  {"H264ThreePlanes", SmallFilm(H264), kPixelFormat_Yvi7},
-                                  {"HEVC", SmallFilm(HEVC)},
-                                  {"HEVCOpenGroups", SmallFilm(HEVC)},
-                                  {"HEVCMain10", SmallFilm(HEVC), kPixelFormat_p010},
-                                  {"HEVCMainIntoDeepFrames", SmallFilm(HEVC), kPixelFormat_P010}};
-    for (StreamCase& stream : cases) {
-        const std::string name = stream.name;
-        VideoSettings& settings = stream.settings;
-        settings.bPictures = 3;
-        settings.bPyramid = settings.openGroups = name.ends_with("OpenGroups");
-        settings.bits = name.ends_with("Main10") ? 10 : 8;
-        if (name.ends_with("Fields")) {
-            settings.fieldOrder = FieldOrder::TopFirst;
-            settings.height = 92;
-        }
-        if (settings.codec == H264) { // lossless, it has no B-pictures
-            settings.rateControl = RateControl::ConstantQuality;
-            settings.quality = 1;
-        }
-    }
-    return cases;
-}
-
-double PSNR(const Bytes& a, const Bytes& b) {
-    double sum = 0;
-    for (size_t i = 0; i < a.size(); ++i)
-        sum += double(a[i] - b[i]) * (a[i] - b[i]);
-    return sum == 0 ? INFINITY : 10 * std::log10(255. * 255 * double(a.size()) / sum);
-}
+const StreamCase kStreams[]{
+    {"H264", ReorderedFilm(H264)},
+    {"H264OpenGroups", WithOpenGroups(ReorderedFilm(H264))},
+    {"H264Fields", WithFields(ReorderedFilm(H264))},
+    {"H264ThreePlanes", ReorderedFilm(H264), kPixelFormat_Yvi7},
+    {"HEVC", ReorderedFilm(HEVC)},
+    {"HEVCOpenGroups", WithOpenGroups(ReorderedFilm(HEVC))},
+    {"HEVCMain10", ReorderedFilm(HEVC, 10), kPixelFormat_p010},
+    {"HEVCMainIntoDeepFrames", ReorderedFilm(HEVC), kPixelFormat_P010},
+};
 
 class AMFDecoderPictures : public DecoderTest {};
 
@@ -101,7 +77,7 @@ TEST_P(AMFDecoderStreams, EachFrameGetsThePictureOfItsSample) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Streams, AMFDecoderStreams, testing::ValuesIn(Streams()),
+INSTANTIATE_TEST_SUITE_P(Streams, AMFDecoderStreams, testing::ValuesIn(kStreams),
                          [](const auto& stream) { return std::string(stream.param.name); });
 
 // FFmpeg's decoder could agree with itself: this one knows the film.

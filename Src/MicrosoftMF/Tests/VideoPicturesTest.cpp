@@ -5,7 +5,7 @@
 #include <FFmpegBridge/Planes.h>
 
 #include <algorithm>
-#include <cmath>
+#include <cstdlib>
 
 using namespace DecodeTools;
 using namespace FFmpegBridge;
@@ -21,35 +21,12 @@ struct StreamCase {
     quonmediatypes::PixelFormat format = kPixelFormat_nv12;
 };
 
-std::vector<StreamCase> Streams() {
-    std::vector<StreamCase> cases{{"H264OpenPyramid", SmallFilm(H264)},
-                                  {"H264Fields", SmallFilm(H264)},
-                                  {"HEVCOpenPyramid", SmallFilm(HEVC)},
-                                  {"HEVCMain10", SmallFilm(HEVC), kPixelFormat_p010}};
-    for (StreamCase& stream : cases) {
-        const std::string name = stream.name;
-        VideoSettings& settings = stream.settings;
-        settings.bPictures = 3;
-        settings.bPyramid = settings.openGroups = name.ends_with("Pyramid");
-        settings.bits = name.ends_with("Main10") ? 10 : 8;
-        if (name.ends_with("Fields")) {
-            settings.fieldOrder = FieldOrder::TopFirst;
-            settings.height = 92;
-        }
-        if (settings.codec == H264) { // lossless, it has no B-pictures
-            settings.rateControl = RateControl::ConstantQuality;
-            settings.quality = 1;
-        }
-    }
-    return cases;
-}
-
-double PSNR(const Bytes& a, const Bytes& b) {
-    double sum = 0;
-    for (size_t i = 0; i < a.size(); ++i)
-        sum += double(a[i] - b[i]) * (a[i] - b[i]);
-    return sum == 0 ? INFINITY : 10 * std::log10(255. * 255 * double(a.size()) / sum);
-}
+const StreamCase kStreams[]{
+    {"H264OpenPyramid", WithOpenGroups(ReorderedFilm(H264))},
+    {"H264Fields", WithFields(ReorderedFilm(H264))},
+    {"HEVCOpenPyramid", WithOpenGroups(ReorderedFilm(HEVC))},
+    {"HEVCMain10", ReorderedFilm(HEVC, 10), kPixelFormat_p010},
+};
 
 // Every byte that isn't the picture's is as it was.
 bool IsUntouchedAround(const Samples::Picture& frame) {
@@ -96,7 +73,7 @@ TEST_P(VideoStreams, EachFrameGetsThePictureOfItsSample) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Streams, VideoStreams, testing::ValuesIn(Streams()),
+INSTANTIATE_TEST_SUITE_P(Streams, VideoStreams, testing::ValuesIn(kStreams),
                          [](const auto& stream) { return std::string(stream.param.name); });
 
 // The frame's format counts, whatever the stream has.
@@ -178,7 +155,7 @@ TEST_F(VideoPictures, StreamsMayChangeSizeAndDepth) {
 // After a cancel the decoder may start anywhere: pictures come right, or not at all.
 TEST_F(VideoPictures, AfterACancelNoPictureIsWrong) {
     constexpr size_t kPictures = 30, kBefore = 8;
-    for (const StreamCase& stream : Streams()) {
+    for (const StreamCase& stream : kStreams) {
         SCOPED_TRACE(stream.name);
         const Film film = MakeFilm(stream.settings, kPictures);
         const std::vector<Bytes> expected = DecodeAlone(film.stream, film.settings.codec);
