@@ -19,27 +19,17 @@ struct StreamCase {
 };
 
 std::vector<StreamCase> Streams() {
-    std::vector<StreamCase> cases{{"H264", DecodeTools::SmallFilm(H264)},
-                                  {"H264OpenGroups", DecodeTools::SmallFilm(H264)},
-                                  {"HEVC", DecodeTools::SmallFilm(HEVC)},
-                                  {"HEVCMain10", DecodeTools::SmallFilm(HEVC), kPixelFormat_p010},
-                                  {"HEVC422", DecodeTools::SmallFilm(HEVC), kPixelFormat_Y210}};
+    using namespace DecodeTools;
+    std::vector<StreamCase> cases{
+        {"H264", SmallFilm(H264)},
+        {"H264OpenGroups", WithOpenGroups(ReorderedFilm(H264))},
+        {"HEVC", WithOpenGroups(ReorderedFilm(HEVC))},
+        {"HEVCMain10", WithOpenGroups(ReorderedFilm(HEVC, 10)), kPixelFormat_p010},
+        {"HEVC422", WithOpenGroups(ReorderedFilm(HEVC, 10)), kPixelFormat_Y210}};
+    cases.back().settings.chroma = FFmpegBridge::ChromaSampling::Half422;
     for (StreamCase& stream : cases) {
-        VideoSettings& settings = stream.settings;
-        settings.width = 642;
-        settings.height = 358;
-        if (stream.format != kPixelFormat_nv12)
-            settings.bits = 10;
-        if (stream.format == kPixelFormat_Y210)
-            settings.chroma = FFmpegBridge::ChromaSampling::Half422;
-        if (stream.name == std::string_view("H264"))
-            continue; // lossless, it has no B-pictures
-        settings.bPictures = 3;
-        settings.bPyramid = settings.openGroups = true;
-        if (settings.codec == H264) {
-            settings.rateControl = RateControl::ConstantQuality;
-            settings.quality = 1;
-        }
+        stream.settings.width = 642;
+        stream.settings.height = 358;
     }
     return cases;
 }
