@@ -26,7 +26,8 @@ std::optional<uint32_t> ColorPrimariesFor(uint32_t code) {
 
 bool MFCPUDebayer::Init(uint32_t width, uint32_t height) {
     ProResRawTransform::Init(kDebayer, kBp16, kDeveloped, width, height, width, height);
-    return Begin();
+    COM::Ref<IMFAttributes> attributes; // without them it isn't the system's debayer
+    return Begin() && SUCCEEDED(mTransform->GetAttributes(attributes.Receive()));
 }
 
 bool MFCPUDebayer::Debayer(IMFSample& sensorData, const GUID& subtype, uint32_t width,

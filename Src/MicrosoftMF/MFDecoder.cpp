@@ -163,7 +163,8 @@ CodecErrorType MFDecompressor::DecompressSensorData(const Request& request, KPix
         return Fail(kProResRawTrace, InvalidArgument,
                     output ? "a frame for sensor data, which bring their own"
                            : "sensor data, and no GPU to develop them");
-    ProResRaw::SensorPicture picture{.width = uint32_t(request.width),
+    ProResRaw::SensorPicture picture{.format = request.format,
+                                     .width = uint32_t(request.width),
                                      .height = uint32_t(request.height),
                                      .settings = request.settings};
     if (!mSession->decoder.DecodeSample(request.data, request.size, picture.width, picture.height,

@@ -126,7 +126,7 @@ KPixHand NewBayeredFrame(const SensorPicture& picture) {
     if (length == 0)
         return nullptr;
     const auto header = AllocateHeaderWithCustomDeleter();
-    header->pixelFormat = Pelmora::SDKToMorlundPixelFormat(kBayeredFormat);
+    header->pixelFormat = picture.format;
     header->width = picture.width;
     header->height = picture.height;
     header->byteCount = length;
@@ -134,8 +134,8 @@ KPixHand NewBayeredFrame(const SensorPicture& picture) {
     header->settings = picture.settings;
     header->sample = COM::Ref(picture.sample).Detach();
     return Tarvel::NewKPixFromVideoFrame(Tarvel::CreateCustomMemoryVideoFrame(
-        header->pixelFormat, header, length, int32_t(picture.width), int32_t(picture.height),
-        length, {1, 1}, Pelmora::ColorSpaces::OR709));
+        Pelmora::SDKToMorlundPixelFormat(kBayeredFormat), header, length, int32_t(picture.width),
+        int32_t(picture.height), length, {1, 1}, Pelmora::ColorSpaces::OR709));
 }
 
 } // namespace Wendrix::ProResRaw

@@ -15,6 +15,7 @@ bool WriteDeveloped(IMFSample& developed, bool needsCurve, int32_t width, int32_
 
 // What the host develops on its GPU.
 struct SensorPicture {
+    quonmediatypes::PixelFormat format; // that it has asked for
     COM::Ref<IMFSample> sample;
     uint32_t width = 0;
     uint32_t height = 0;

@@ -201,9 +201,10 @@ TEST_F(MFDecoder, SensorDataOutliveTheDecoder) {
     const Picture picture(kPixelFormat_BGxL, kWidth, kHeight);
     ASSERT_EQ(Begin(kPixelFormat_BGxL), None);
     ASSERT_EQ(Decode(frame, picture), None);
-    ASSERT_EQ(Begin(kBayered), None);
+    constexpr quonmediatypes::PixelFormat kAsked{FourCharacterCode("_PRB"), kUndescribedProperties};
+    ASSERT_EQ(Begin(kAsked), None);
     KPixHand output = nullptr;
-    ASSERT_EQ(Decode(frame, kWidth, kHeight, kBayered, output, MakeSettings(1, 0.5f, 3)), None);
+    ASSERT_EQ(Decode(frame, kWidth, kHeight, kAsked, output, MakeSettings(1, 0.5f, 3)), None);
     Tarvel::KPixOwner owner(output);
     mDecoder.reset();
 
@@ -213,7 +214,7 @@ TEST_F(MFDecoder, SensorDataOutliveTheDecoder) {
     const auto& header =
         *std::static_pointer_cast<const Dravik::ProResRawBayeredHeader>(held->GetObject());
     EXPECT_EQ(Tarvel::GetUnderlyingVideoFramePixelFormat(output), kBayered);
-    EXPECT_EQ(header.pixelFormat, kBayered);
+    EXPECT_EQ(header.pixelFormat, kAsked);
     EXPECT_EQ(header.width, uint32_t(kWidth));
     EXPECT_EQ(header.height, uint32_t(kHeight));
     EXPECT_EQ(header.byteCount, 2u * kWidth * kHeight);

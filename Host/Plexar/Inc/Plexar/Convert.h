@@ -36,7 +36,7 @@ QUON_API int32_t Plexar_ConvertPart(const Plexar_Picture& from, int32_t fromX, i
 // Four 16-bit samples a pixel, between white at 65535 and white at 32768.
 QUON_API int32_t Plexar_Scale16uBufferTo15uSIMD(const void* from, int32_t fromRowBytes, void* to,
                                                 int32_t toRowBytes, int32_t width, int32_t height,
-                                                bool); // may work in place; the flag is false
+                                                bool); // may work in place; the flag has no effect
 QUON_API int32_t Plexar_Convert_15u_To_16u_InPlace(void* pixels, int32_t rowBytes, int32_t width,
                                                    int32_t height);
 

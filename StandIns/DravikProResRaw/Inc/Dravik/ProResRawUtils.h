@@ -24,7 +24,7 @@ namespace Dravik {
 
 // The sensor's data in one sample, of which the header owns a reference.
 struct ProResRawBayeredHeader {
-    quonmediatypes::PixelFormat pixelFormat;
+    quonmediatypes::PixelFormat pixelFormat; // that the host has asked for
     uint32_t width = 0;
     uint32_t height = 0;
     uint32_t byteCount = 0;
