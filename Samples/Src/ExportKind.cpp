@@ -19,6 +19,8 @@ ExportRegistrar::ExportRegistrar(std::initializer_list<ExportKind> kinds) {
 
 std::vector<ExportKind> ExportKinds() {
     std::vector<ExportKind> kinds = Registered();
+    std::erase_if(kinds,
+                  [](const ExportKind& kind) { return kind.isAvailable && !kind.isAvailable(); });
     std::ranges::sort(kinds, {}, &ExportKind::name);
     return kinds;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <thread>
@@ -16,11 +17,15 @@ public:
     bool Wait() {
         if (std::chrono::steady_clock::now() >= mEnd)
             return false;
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        std::this_thread::sleep_for(mPause);
+        mPause = std::min(mPause + std::chrono::milliseconds(1), kLongestPause);
         return true;
     }
 
 private:
+    static constexpr std::chrono::milliseconds kLongestPause{5};
+
+    std::chrono::milliseconds mPause{1};
     const std::chrono::steady_clock::time_point mEnd =
         std::chrono::steady_clock::now() + busyLimit.load();
 };

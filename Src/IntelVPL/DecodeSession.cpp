@@ -151,7 +151,7 @@ void DecodeSession::Synchronize(const PendingPicturePtr& picture) {
         const SessionUse::Visit visit(mUse, SessionUse::Purpose::Work);
         if (!visit)
             return;
-        status = MFXVideoCORE_SyncOperation(mSession.get(), picture->point, kPatience);
+        status = MFXVideoCORE_SyncOperation(mSession.Get(), picture->point, kPatience);
     }
     if (!picture->request.pixels)
         return mSurfaces.Release(picture->surface);

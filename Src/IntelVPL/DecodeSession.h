@@ -4,6 +4,7 @@
 
 #include "Hardware/HWDecoderSlot.h"
 #include "IntelVPL/PictureGroup.h"
+#include "IntelVPL/RuntimeSession.h"
 #include "IntelVPL/SessionUse.h"
 #include "IntelVPL/SurfaceImages.h"
 #include "IntelVPL/SurfacePool.h"
@@ -12,7 +13,6 @@
 #include "Wendrix/IntelD3D11Context.h"
 
 #include <quoncore/threads.h>
-#include <vpl/mfxdispatcher.h>
 #include <vpl/mfxvideo++.h>
 
 #include <deque>
@@ -62,12 +62,6 @@ public:
     void WaitFor(const PictureGroup& pictures);
 
 private:
-    struct CloseLoader {
-        void operator()(mfxLoader loader) const { MFXUnload(loader); }
-    };
-    struct CloseSession {
-        void operator()(mfxSession session) const { MFXClose(session); }
-    };
     // A picture that the runtime is working on, or that is being copied.
     struct PendingPicture {
         const mfxSyncPoint point;
@@ -92,7 +86,6 @@ private:
     mfxStatus OpenSession();
     mfxStatus CheckVersionForHEVC() const;
     mfxStatus ReadHeader(std::span<const std::byte> parameterSets);
-    uint16_t QueryPlatformCodeName() const;
     mfxStatus CheckPlatformForHEVC(uint16_t codeName) const;
     mfxStatus CheckStream() const;
     std::shared_ptr<IVFA> FindFrameCopier(uint16_t codeName) const;
@@ -119,8 +112,7 @@ private:
     const PictureGroup mPictures;
     SessionUse mUse;
 
-    std::unique_ptr<_mfxLoader, CloseLoader> mLoader;
-    std::unique_ptr<_mfxSession, CloseSession> mSession;
+    RuntimeSession mSession{"IntelVPLDecoder"};
     std::unique_ptr<MFXVideoDECODE> mDecoder;
     mfxVideoParam mParameters{};
     std::shared_ptr<MFXFrameAllocator> mAllocator; // empty with surfaces in system memory

@@ -1,6 +1,7 @@
 // How a session begins, and what it gives back in the end.
 #include "Framework/Trace.h"
 #include "IntelVPL/DecodeSession.h"
+#include "IntelVPL/IntelPlatform.h"
 #include "IntelVPL/ReturnOnError.h"
 
 #include <Pelmora/Pelmora.h>
@@ -16,41 +17,6 @@ using quonmediatypes::SampleLayout;
 namespace {
 
 constexpr char kCategory[] = "IntelVPLDecoder";
-
-// Of the runtime's numbers for generations of GPUs.
-constexpr uint16_t kSkylake = 7, kApolloLake = 8, kIceLake = 30, kTigerLake = 40;
-
-mfxVariant Number(mfxU32 value) {
-    mfxVariant variant{};
-    variant.Type = MFX_VARIANT_TYPE_U32;
-    variant.Data.U32 = value;
-    return variant;
-}
-
-mfxVariant Pointer(void* value) {
-    mfxVariant variant{};
-    variant.Type = MFX_VARIANT_TYPE_PTR;
-    variant.Data.Ptr = value;
-    return variant;
-}
-
-mfxStatus SetFilters(mfxConfig config,
-                     std::span<const std::pair<const char*, mfxVariant>> filters) {
-    for (const auto& [name, value] : filters) {
-        const mfxStatus status =
-            MFXSetConfigFilterProperty(config, reinterpret_cast<const mfxU8*>(name), value);
-        if (status != MFX_ERR_NONE) {
-            WENDRIX_TRACE(6, kCategory,
-                          "MFXSetConfigFilterProperty failed, status = " << int32_t(status));
-            return status;
-        }
-    }
-    return MFX_ERR_NONE;
-}
-
-bool KnowsPlatforms(const mfxVersion& version) {
-    return version.Major > 1 || version.Minor >= 19;
-}
 
 bool BeginsWithStartCode(std::span<const std::byte> bytes) {
     constexpr std::array kStartCode{std::byte(0), std::byte(0), std::byte(0), std::byte(1)};
@@ -73,7 +39,8 @@ mfxStatus DecodeSession::Start(std::span<const std::byte> parameterSets) {
                 return status;
         if (const mfxStatus status = ReadHeader(parameterSets))
             return status;
-        const uint16_t codeName = QueryPlatformCodeName();
+        const uint16_t codeName = QueryPlatformCodeName(mSession.Get(), kCategory);
+        WENDRIX_TRACE(6, kCategory, "GetPlatformName = " << codeName);
         if (mSettings.isHEVC)
             if (const mfxStatus status = CheckPlatformForHEVC(codeName))
                 return status;
@@ -90,50 +57,18 @@ mfxStatus DecodeSession::Start(std::span<const std::byte> parameterSets) {
 }
 
 mfxStatus DecodeSession::OpenSession() {
-    mLoader.reset(MFXLoad());
-    if (!mLoader) {
-        WENDRIX_TRACE(6, kCategory, "MFXLoad() failed");
-        return MFX_ERR_UNSUPPORTED;
-    }
-    // The first four together make the dispatcher open the driver's own runtime, and nothing else
-    // that lies about.
-    char name[] = "mfx-gen";
-    const std::pair<const char*, mfxVariant> implementation[]{
-        {"mfxImplDescription.Impl", Number(MFX_IMPL_TYPE_HARDWARE)},
-        {"mfxImplDescription.ImplName", Pointer(name)},
-        {"mfxImplDescription.VendorID", Number(0x8086)},
-        {"mfxImplDescription.AccelerationMode", Number(MFX_ACCEL_MODE_VIA_D3D11)},
-        {"NumThread", Number(8)},
-        {"mfxImplDescription.ApiVersion.Version", Number(0x00010001)}, // 1.1
-    };
-    const mfxConfig config = MFXCreateConfig(mLoader.get());
-    if (const mfxStatus status = SetFilters(config, implementation))
+    constexpr uint32_t kThreads = 8;
+    if (const mfxStatus status = mSession.Load(kThreads, mDevice.get()))
         return status;
-
-    mfxHandleType type = MFX_HANDLE_D3D11_DEVICE;
-    mfxHDL handle = nullptr;
-    if (mDevice->GetDeviceHandleAndType(type, handle) != MFX_ERR_NONE)
-        return MFX_ERR_UNSUPPORTED;
-    const std::pair<const char*, mfxVariant> device[]{
-        {"mfxHandleType", Number(type)},
-        {"mfxHDL", Pointer(handle)},
-    };
-    if (const mfxStatus status = SetFilters(config, device))
+    if (const mfxStatus status = mSession.Open())
         return status;
-
-    mfxSession session = nullptr;
-    const mfxStatus status = MFXCreateSession(mLoader.get(), 0, &session);
-    mSession.reset(session); // a failure may leave one, too
-    if (status != MFX_ERR_NONE)
-        return MFX_ERR_UNSUPPORTED;
-    WENDRIX_TRACE(6, kCategory, "Loaded Intel VPL.");
-    mDecoder = std::make_unique<MFXVideoDECODE>(session);
+    mDecoder = std::make_unique<MFXVideoDECODE>(mSession.Get());
     return MFX_ERR_NONE;
 }
 
 mfxStatus DecodeSession::CheckVersionForHEVC() const {
     mfxVersion version{};
-    const mfxStatus status = ReturnOnError(MFXQueryVersion(mSession.get(), &version));
+    const mfxStatus status = ReturnOnError(MFXQueryVersion(mSession.Get(), &version));
     if (status < MFX_ERR_NONE)
         return status;
     if (!KnowsPlatforms(version)) {
@@ -162,20 +97,6 @@ mfxStatus DecodeSession::ReadHeader(std::span<const std::byte> parameterSets) {
     mParameters.mfx.DecodedOrder = 1; // each picture right after its sample
     mParameters.mfx.MaxDecFrameBuffering = 0;
     return MFX_ERR_NONE;
-}
-
-uint16_t DecodeSession::QueryPlatformCodeName() const {
-    mfxVersion version{};
-    if (MFXQueryVersion(mSession.get(), &version) != MFX_ERR_NONE || !KnowsPlatforms(version))
-        return 0;
-    mfxPlatform platform{};
-    const mfxStatus status = MFXVideoCORE_QueryPlatform(mSession.get(), &platform);
-    if (status != MFX_ERR_NONE) {
-        WENDRIX_TRACE(6, kCategory, "MFXVideoCORE_QueryPlatform failed sts = " << int32_t(status));
-        platform.CodeName = 0;
-    }
-    WENDRIX_TRACE(6, kCategory, "GetPlatformName = " << platform.CodeName);
-    return platform.CodeName;
 }
 
 mfxStatus DecodeSession::CheckPlatformForHEVC(uint16_t codeName) const {
@@ -242,7 +163,7 @@ mfxStatus DecodeSession::CreateSurfaces(const std::shared_ptr<IVFA>& copier) {
         mAllocator = mDevice->CreateAllocator(copier != nullptr);
         if (!mAllocator)
             return MFX_ERR_MEMORY_ALLOC;
-        if (MFXVideoCORE_SetFrameAllocator(mSession.get(), mAllocator.get()) != MFX_ERR_NONE)
+        if (MFXVideoCORE_SetFrameAllocator(mSession.Get(), mAllocator.get()) != MFX_ERR_NONE)
             return MFX_ERR_UNSUPPORTED;
     }
     mfxFrameAllocRequest request{};
@@ -263,6 +184,8 @@ mfxStatus DecodeSession::CreateSurfaces(const std::shared_ptr<IVFA>& copier) {
         mImages = std::make_unique<SurfaceImages>(copier);
         mImages->Add(*mAllocator, {mAllocated.mids, mAllocated.NumFrameActual},
                      mParameters.mfx.FrameInfo.FourCC);
+        WENDRIX_TRACE(7, kCategory,
+                      "Mapped " << mImages->Count() << " D3D11 Surfaces to CL images");
     }
     return MFX_ERR_NONE;
 }
@@ -303,11 +226,13 @@ mfxStatus DecodeSession::InitializeDecoder() {
 
 void DecodeSession::Release() {
     mSlot.Release();
-    if (!mLoader)
+    if (!mSession.IsLoaded())
         return;
     mDecoder.reset();
-    mSession.reset();
-    mLoader.reset();
+    mSession.Close();
+    if (mImages)
+        WENDRIX_TRACE(7, kCategory,
+                      "Releasing " << mImages->Count() << " CL images mapped to D3D11 Surfaces");
     mImages.reset();
     if (mAllocated.NumFrameActual > 0)
         mAllocator->FreeFrames(&mAllocated);

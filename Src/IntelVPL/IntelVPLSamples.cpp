@@ -2,6 +2,7 @@
 #include <Samples/Machine.h>
 #include <Samples/VideoStream.h>
 #include <VPLRuntime/IntelMachine.h>
+#include <Wendrix/ConsoleOutput.h>
 
 namespace {
 
@@ -45,6 +46,10 @@ const KindRegistrar gKinds{
 };
 
 // A card beside the others.
-const HardwareRegistrar gHardware([] { return std::make_shared<VPLRuntime::IntelMachine>(); });
+const HardwareRegistrar gHardware([] {
+    // The encoders count their pictures at the console, in the midst of a program's own output.
+    Wendrix::SetConsoleOutput([](std::string_view) {});
+    return std::make_shared<VPLRuntime::IntelMachine>();
+});
 
 } // namespace

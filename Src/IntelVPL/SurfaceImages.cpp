@@ -19,8 +19,6 @@ SurfaceImages::~SurfaceImages() {
     const std::scoped_lock lock(mMutex);
     if (mImages.empty())
         return;
-    WENDRIX_TRACE(7, "IntelVPLDecoder",
-                  "Releasing " << mImages.size() << " CL images mapped to D3D11 Surfaces");
     const Dravik::ScopedD3D11DeviceContextAccess context(mDevice->GetHandles().d3d11Device.get());
     mImages.clear();
 }
@@ -46,8 +44,19 @@ void SurfaceImages::Add(MFXFrameAllocator& allocator, std::span<const mfxMemId> 
             break;
         mImages.emplace(surface, std::move(images));
     }
-    WENDRIX_TRACE(7, "IntelVPLDecoder",
-                  "Mapped " << mImages.size() << " D3D11 Surfaces to CL images");
+}
+
+size_t SurfaceImages::Count() const {
+    const std::scoped_lock lock(mMutex);
+    return mImages.size();
+}
+
+std::optional<cl_mem_NV12> SurfaceImages::Find(mfxMemId surface) const {
+    const std::scoped_lock lock(mMutex);
+    const auto found = mImages.find(surface);
+    if (found == mImages.end())
+        return std::nullopt;
+    return found->second.Handles();
 }
 
 // The GPU's copies know nothing of other depths or layouts, and want the chroma right behind the
@@ -68,8 +77,7 @@ std::optional<bool> SurfaceImages::Copy(const mfxFrameSurface1& surface,
     const std::scoped_lock lock(mMutex);
     if (!CanCopy(surface, picture))
         return std::nullopt;
-    const Images& images = mImages.at(surface.Data.MemId);
-    const cl_mem_NV12 planes{{images.planes[0].get(), images.planes[1].get()}};
+    const cl_mem_NV12 planes = mImages.at(surface.Data.MemId).Handles();
     const bool succeeds =
         picture.layout == SampleLayout::YUYV10
             ? mCopier->CopyVideoFrameToSystemMemory_422(planes, picture.planes[0],

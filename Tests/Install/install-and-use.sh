@@ -51,11 +51,11 @@ grep -q "Decoding: error" answer
 # A host without the sources can have hardware, too: the program in the package's own description.
 mkdir "$program/Hardware"
 block cpp "$prefix/include/Wendrix/Codecs.md" >"$program/Hardware/main.cpp"
-sed 's/ReadJPEG/Hardware/; s/Wendrix::Wendrix/& Wendrix::NvidiaVideoSDK Wendrix::AMF Wendrix::AMFRuntime Wendrix::Dravik/' \
+sed 's/ReadJPEG/Hardware/; s/Wendrix::Wendrix/& Wendrix::NvidiaVideoSDK Wendrix::VPLRuntime Wendrix::AMF Wendrix::AMFRuntime Wendrix::Dravik/' \
     "$program/CMakeLists.txt" >"$program/Hardware/CMakeLists.txt"
 build_program "$program/Hardware"
 "$program/Hardware/build/Hardware" >answer
-for vendor in NvidiaCodec:NVIDIA AMDMediaFoundation:AMD; do
+for vendor in NvidiaCodec:NVIDIA AMDMediaFoundation:AMD IntelVPL:Intel; do
     [ ! -d "$sources/Src/${vendor%:*}" ] || grep -q "^${vendor#*:} writes HEVC" answer ||
         { echo "The program in Codecs.md finds no ${vendor#*:} card"; exit 1; }
 done

@@ -1,7 +1,14 @@
 #include "EncodeTools.h"
 
+#include "Wendrix/EncoderManager.h"
+#include "Wendrix/HwAccEncVideoCodecHelper.h"
+
+#include <quonmediatypes/PixelFormat.h>
+
+#include <atomic>
 #include <cmath>
 #include <cstring>
+#include <future>
 #include <sstream>
 
 using namespace Wendrix;
@@ -60,9 +67,25 @@ FFmpegBridge::Picture DrawPicture(const EncodeSettings& settings, int number, in
         number);
 }
 
+Samples::Picture ToFrame(const FFmpegBridge::PictureView& picture) {
+    const bool is10Bit = picture.format == FFmpegBridge::kP010;
+    Samples::Picture frame(is10Bit ? quonmediatypes::kPixelFormat_p010
+                                   : quonmediatypes::kPixelFormat_nv12,
+                           picture.width, picture.height);
+    for (int y = 0; y < picture.height * 3 / 2; ++y) // the rows of chroma follow
+        std::memcpy(frame.Row(y), picture.planes[0] + picture.rowSteps[0] * y,
+                    size_t(picture.width) * (is10Bit ? 2 : 1));
+    return frame;
+}
+
 int32_t Push(Encoder& encoder, const FFmpegBridge::Picture& picture) {
-    return encoder.PushSingleFrame(picture.view.planes[0], int32_t(picture.view.rowSteps[0]),
-                                   picture.view.width, picture.view.height);
+    const FFmpegBridge::PictureView& view = picture.view;
+    if (encoder.GetVendor() != CodecVendor::Intel)
+        return encoder.PushSingleFrame(view.planes[0], int32_t(view.rowSteps[0]), view.width,
+                                       view.height);
+    const Samples::Picture frame = ToFrame(view);
+    const EncodeFrameRef reference{frame.Handle()};
+    return encoder.PushSingleFrame(&reference, frame.RowStep(), view.width, view.height);
 }
 
 int32_t Encode(Encoder& encoder, const std::shared_ptr<EncodeSettings>& settings, int pictures,
@@ -121,6 +144,36 @@ Bytes DrawFilm(const EncodeSettings& settings, int pictures, int noise) {
                         PictureBytes(picture.view.format, picture.view.width, picture.view.height));
     }
     return film;
+}
+
+void ExpectOneOfTwoStarts(Encoder& encoder) {
+    std::atomic<int> started = 0;
+    const auto start = [&] { started += encoder.StartEncode() == 0; };
+    const auto first = std::async(std::launch::async, start);
+    start();
+    first.wait();
+    EXPECT_EQ(started, 1);
+    EXPECT_EQ(encoder.FinishEncode(), 0);
+}
+
+void ExpectEndDuringExport(Encoder& encoder, const std::shared_ptr<EncodeSettings>& settings) {
+    ASSERT_EQ(encoder.PutSettings(settings), 0);
+    ASSERT_EQ(encoder.StartEncode(), 0);
+    std::promise<void> begun;
+    auto exporting = std::async(std::launch::async, [&] {
+        const auto picture = DrawPicture(*settings, 0);
+        int pushed = 0;
+        while (Push(encoder, picture) == 0)
+            if (++pushed == 5)
+                begun.set_value();
+        EXPECT_LT(encoder.FinishEncode(), 0);
+        return pushed;
+    });
+    begun.get_future().wait();
+    EncoderManager::Terminate();
+    const int pushed = exporting.get();
+    const std::filesystem::path path(settings->mOutputFilePath);
+    EXPECT_EQ(Probe(path.string(), "nb_read_frames")["nb_read_frames"], std::to_string(pushed));
 }
 
 } // namespace EncodeTools

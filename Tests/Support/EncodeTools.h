@@ -23,6 +23,9 @@ bool Is10Bit(const Wendrix::EncodeSettings& settings); // from the profile
 FFmpegBridge::Picture DrawPicture(const Wendrix::EncodeSettings& settings, int number,
                                   int noise = 0);
 
+// The same picture in the host's memory: 'nv12' or 'p010', rows of chroma behind those of luma.
+Samples::Picture ToFrame(const FFmpegBridge::PictureView& picture);
+
 int32_t Push(Wendrix::Encoder& encoder, const FFmpegBridge::Picture& picture);
 
 // The whole film from PutSettings to FinishEncode; the first answer that isn't 0.
@@ -40,5 +43,13 @@ Bytes Decode(const std::string& path, bool is10Bit);
 double Likeness(const Bytes& film, const Bytes& other, bool is10Bit);
 
 Bytes DrawFilm(const Wendrix::EncodeSettings& settings, int pictures, int noise = 0);
+
+// Two exports have got the same encoder while it was free, and start at once. It has its settings.
+void ExpectOneOfTwoStarts(Wendrix::Encoder& encoder);
+
+// The library ends in the midst of an export: the stream has every picture that was taken. The
+// encoder is the manager's.
+void ExpectEndDuringExport(Wendrix::Encoder& encoder,
+                           const std::shared_ptr<Wendrix::EncodeSettings>& settings);
 
 } // namespace EncodeTools

@@ -1,6 +1,7 @@
 #include "quoncore/config.h"
 #include "quoncore/serialization.h"
 #include "quoncore/string.h"
+#include "quoncore/utility.h"
 
 #include <gtest/gtest.h>
 
@@ -33,6 +34,14 @@ TEST(Text, ConvertsBothWays) {
 
 TEST(Text, ReplacesArgumentsInOnePass) {
     EXPECT_EQ(string::ReplaceInString(u"@1 of @0, @2@ @x @", {u"@1", u"5"}), u"5 of @1, @ @x @");
+}
+
+TEST(Text, WritesNumbersWithAPoint) {
+    EXPECT_EQ(utility::ConvertFloatToBufferT(0, 17), "0");
+    EXPECT_EQ(utility::ConvertFloatToBufferT(-1234.5678, 6), "-1234.57");
+    EXPECT_EQ(utility::ConvertFloatToBufferT(0.1, 17), "0.10000000000000001");
+    EXPECT_EQ(utility::ConvertFloatToBufferT(-std::numeric_limits<double>::denorm_min(), 99),
+              "-4.9406564584124654e-324");
 }
 
 TEST(Text, WritesValuesAsJSON) {

@@ -22,6 +22,7 @@ struct ExportKind {
     std::string fileName; // without a folder
     // Throws with the reason when the export fails.
     std::function<void(const std::filesystem::path& file, const FilmSource& film)> write;
+    std::function<bool()> isAvailable = {}; // on this machine, in this session; always without it
 };
 
 // A static object of a codec's folder.
@@ -29,7 +30,7 @@ struct ExportRegistrar {
     ExportRegistrar(std::initializer_list<ExportKind> kinds);
 };
 
-// Of everything that was linked into the program, by name.
+// What is available, of everything that was linked into the program. By name.
 std::vector<ExportKind> ExportKinds();
 
 } // namespace Samples

@@ -80,18 +80,20 @@ Stage MakeStage(const BasicPicture<Byte>& picture, int (*isSupported)(AVPixelFor
 struct Scaler::State {
     bool Prepare(const ConverterSide& wantedInput, const ConverterSide& wantedOutput) {
         if (!converter || input != wantedInput || output != wantedOutput)
-            converter = MakeConverter(wantedInput, wantedOutput);
+            converter = MakeConverter(wantedInput, wantedOutput, filter);
         input = wantedInput;
         output = wantedOutput;
         return converter != nullptr;
     }
 
+    const int filter;
     ConverterSide input;
     ConverterSide output;
     SizeConverter converter;
 };
 
-Scaler::Scaler() : mState(std::make_unique<State>()) {}
+Scaler::Scaler(ScalerFilter filter)
+    : mState(new State{filter == ScalerFilter::Bicubic ? SWS_BICUBIC : SWS_BILINEAR, {}, {}, {}}) {}
 Scaler::~Scaler() = default;
 Scaler::Scaler(Scaler&&) noexcept = default;
 Scaler& Scaler::operator=(Scaler&&) noexcept = default;

@@ -2,12 +2,12 @@
 
 namespace FFmpegBridge {
 
-SizeConverter MakeConverter(const ConverterSide& from, const ConverterSide& to) {
+SizeConverter MakeConverter(const ConverterSide& from, const ConverterSide& to, int filter) {
     if (!sws_isSupportedInput(from.format) || !sws_isSupportedOutput(to.format))
         return nullptr;
     SizeConverter converter(sws_getContext(from.width, from.height, from.format, to.width,
-                                           to.height, to.format, SWS_BILINEAR | SWS_ACCURATE_RND,
-                                           nullptr, nullptr, nullptr));
+                                           to.height, to.format, filter | SWS_ACCURATE_RND, nullptr,
+                                           nullptr, nullptr));
     if (!converter)
         return nullptr;
     // Unless told, it takes grey for full range and everything else for video range.

@@ -23,6 +23,7 @@ struct ConverterSide {
 };
 
 // Empty when FFmpeg can't convert between the two.
-SizeConverter MakeConverter(const ConverterSide& from, const ConverterSide& to);
+SizeConverter MakeConverter(const ConverterSide& from, const ConverterSide& to,
+                            int filter = SWS_BILINEAR);
 
 } // namespace FFmpegBridge

@@ -40,7 +40,7 @@ private:
     const mfxFrameAllocator& mAllocator;
     SyncPoints& mPoints;
     FrameQueue& mQueue;
-    FFmpegBridge::Scaler mScaler; // the queue's thread has it
+    FFmpegBridge::Scaler mScaler{FFmpegBridge::ScalerFilter::Bicubic}; // the queue's thread has it
     std::atomic<bool> mIsClosing = false;
 };
 

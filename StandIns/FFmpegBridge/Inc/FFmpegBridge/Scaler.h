@@ -5,17 +5,19 @@
 
 namespace FFmpegBridge {
 
+enum class ScalerFilter : uint8_t { Bilinear, Bicubic };
+
 // Keeps its tables from picture to picture, as long as sizes and formats stay. One thread at a
 // time.
 class FFMPEG_BRIDGE_API Scaler {
 public:
-    Scaler();
+    explicit Scaler(ScalerFilter filter = ScalerFilter::Bilinear);
     ~Scaler();
     Scaler(Scaler&&) noexcept;
     Scaler& operator=(Scaler&&) noexcept;
 
-    // Bilinear; when a side shrinks, each sample is weighted over its whole area. Levels stay,
-    // depth and layout may change. False, with nothing written, for unknown formats, missing
+    // When a side shrinks, each sample is weighted over its whole area. Levels stay, depth and
+    // layout may change. False, with nothing written, for unknown formats, missing
     // addresses, and between Y'CbCr and RGB.
     bool Scale(const PictureView& source, const PictureTarget& target);
 
