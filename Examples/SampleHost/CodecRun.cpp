@@ -74,6 +74,13 @@ RunResult RunResident(const Kind& kind, const std::vector<Picture>& film) {
             .firstPicture = decoded.pictures.front()};
 }
 
+RunResult Run(const DirectDecoder& decoder, const std::vector<Picture>& film) {
+    const DecodedFilm decoded = decoder.decode(film);
+    return {.decompressedPerSecond = PerSecond(film.size(), decoded.seconds),
+            .psnr = Compare(film, decoded),
+            .firstPicture = decoded.pictures.front()};
+}
+
 RunResult Run(Wendrix::Encoder& encoder, const std::vector<Picture>& film) {
     EncodedFilm encoded = Encode(encoder, film);
     return {.compressedPerSecond = PerSecond(film.size(), encoded.seconds),

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <Samples/Kind.h>
+#include <Samples/DirectDecoder.h>
 #include <Wendrix/Encoder.h>
 
 #include <string>
@@ -15,8 +15,10 @@ struct RunResult {
     Samples::Picture firstPicture;
 };
 
-// Carry the film through a codec, through a GPU as frames that stay compressed until then, or
-// through a hardware encoder. Throw with the reason when a frame is lost.
+// Carry the film through a codec, through a GPU as frames that stay compressed until then, through
+// a decoder that the factory doesn't offer, or through a hardware encoder. Throw with the reason
+// when a frame is lost.
 RunResult Run(const Samples::Kind& kind, const std::vector<Samples::Picture>& film);
 RunResult RunResident(const Samples::Kind& kind, const std::vector<Samples::Picture>& film);
+RunResult Run(const Samples::DirectDecoder& decoder, const std::vector<Samples::Picture>& film);
 RunResult Run(Wendrix::Encoder& encoder, const std::vector<Samples::Picture>& film);

@@ -67,6 +67,10 @@ std::string Quality(double psnr) {
     return std::isinf(psnr) ? "identical" : text;
 }
 
+std::string Bytes(size_t count) {
+    return count > 0 ? std::to_string(count) : "-";
+}
+
 std::string FileName(std::string name) {
     for (char& character : name)
         if (!std::isalnum(uint8_t(character)))
@@ -102,8 +106,8 @@ bool Show(const std::string& name, const std::filesystem::path& folder,
     try {
         const RunResult result = run();
         Samples::WritePng(folder / FileName(name), result.firstPicture);
-        std::printf("%9s %11s %14zu   %-10s %s\n", Rate(result.compressedPerSecond).c_str(),
-                    Rate(result.decompressedPerSecond).c_str(), result.bytesPerFrame,
+        std::printf("%9s %11s %14s   %-10s %s\n", Rate(result.compressedPerSecond).c_str(),
+                    Rate(result.decompressedPerSecond).c_str(), Bytes(result.bytesPerFrame).c_str(),
                     Quality(result.psnr).c_str(), result.remark.c_str());
         return true;
     } catch (const std::exception& error) {
@@ -139,6 +143,16 @@ bool ShowEncoders(const Options& options, const std::vector<Samples::Picture>& f
                 allWork = Show(std::string(codecName) + " written by " + vendorName, options.folder,
                                [&] { return Run(*encoder, film); }) &&
                           allWork;
+    return allWork;
+}
+
+bool ShowDirectDecoders(const Options& options, const std::vector<Samples::Picture>& film) {
+    const std::vector<Samples::DirectDecoder> decoders = Samples::DirectDecoders();
+    if (!decoders.empty())
+        std::printf("\nDecoders that the codec factory doesn't offer\n\n");
+    bool allWork = true;
+    for (const Samples::DirectDecoder& decoder : decoders)
+        allWork = Show(decoder.name, options.folder, [&] { return Run(decoder, film); }) && allWork;
     return allWork;
 }
 
@@ -187,5 +201,6 @@ int main(int argc, char** argv) {
     PrintHead(options->folder);
     const bool codecsWork = ShowCodecs(*options, film);
     const bool encodersWork = ShowEncoders(*options, film);
-    return ShowExports(options->folder) && encodersWork && codecsWork ? 0 : 1;
+    const bool directDecodersWork = ShowDirectDecoders(*options, film);
+    return ShowExports(options->folder) && directDecodersWork && encodersWork && codecsWork ? 0 : 1;
 }

@@ -8,10 +8,11 @@
 #include <memory>
 #include <mutex>
 #include <new>
+#include <optional>
 #include <vector>
 
 struct CUctx_st {
-    Calls::Alive alive{"CUDA context"};
+    std::optional<Calls::Alive> alive; // of those that programs make
 };
 
 namespace {
@@ -113,6 +114,7 @@ CUresult cuCtxCreate_v2(CUcontext* context, uint32_t, CUdevice device) {
     if (device != 0 || !FindCard())
         return CUDA_ERROR_INVALID_DEVICE;
     auto created = std::make_unique<CUctx_st>();
+    created->alive.emplace("CUDA context");
     *context = created.get();
     tStack.push_back(created.get());
     State& state = GetState();
@@ -209,6 +211,19 @@ CUresult cuMemcpy2D_v2(const CUDA_MEMCPY2D* copy) {
     for (size_t row = 0; row < copy->Height; ++row)
         std::memcpy(to + row * copy->dstPitch, from + row * copy->srcPitch, copy->WidthInBytes);
     return CUDA_SUCCESS;
+}
+
+std::shared_ptr<CUctx_st> CUDA::MakeCardContext() {
+    auto created = std::make_unique<CUctx_st>();
+    const CUcontext context = created.get();
+    State& state = GetState();
+    const std::lock_guard guard(state.lock);
+    state.contexts.emplace(context, std::move(created));
+    return {context, [](CUcontext ended) {
+                State& owner = GetState();
+                const std::lock_guard ownerGuard(owner.lock);
+                owner.contexts.erase(ended);
+            }};
 }
 
 quoncore::utility::ModuleEntries CUDA::DriverEntries() {

@@ -25,11 +25,13 @@ DriverGeneration GenerationOf(const OSComponentVersion& driver) {
 } // namespace
 
 Machine::Machine(const MachineSettings& settings)
-    : mCard(Dravik::SoftwareDevice::Register({.framework = Dravik::DeviceFramework::CUDA,
-                                              .vendor = Dravik::DeviceVendor::NVIDIA,
-                                              .memorySize = uint64_t(16) << 30,
-                                              .name = kCardName,
-                                              .computeCapability = settings.computeCapability})),
+    : mCard(
+          Dravik::SoftwareDevice::Register({.framework = Dravik::DeviceFramework::CUDA,
+                                            .vendor = Dravik::DeviceVendor::NVIDIA,
+                                            .memorySize = uint64_t(16) << 30,
+                                            .name = kCardName,
+                                            .computeCapability = settings.computeCapability,
+                                            .handles = {.cudaContext = CUDA::MakeCardContext()}})),
       mDriver(OSComponentType::DisplayDriver, {kCardName, settings.driver}) {
     const DriverGeneration generation = GenerationOf(settings.driver);
     InstallModule(kDriverLibraryName, CUDA::DriverEntries());

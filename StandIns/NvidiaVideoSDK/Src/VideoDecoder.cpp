@@ -4,9 +4,10 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 using namespace FFmpegBridge;
-using NvidiaVideoSDK::DriverGeneration;
+using namespace NvidiaVideoSDK;
 
 namespace {
 
@@ -79,8 +80,7 @@ CUvideodecoder_st::CUvideodecoder_st(const CUVIDDECODECREATEINFO& info,
     const uint32_t lumaRows = RoundUp(info.ulTargetHeight, 2);
     const uint32_t chromaRows =
         info.OutputFormat == cudaVideoSurfaceFormat_P216 ? lumaRows : lumaRows / 2;
-    for (MappedSurface& mapped : mMapped)
-        mapped.memory.resize(size_t(mPitch) * (lumaRows + chromaRows));
+    mMappedBytes = size_t(mPitch) * (lumaRows + chromaRows);
 }
 
 std::unique_ptr<CUvideodecoder_st> CUvideodecoder_st::Open(const CUVIDDECODECREATEINFO& info) {
@@ -99,11 +99,19 @@ bool CUvideodecoder_st::Decode(const CUVIDPICPARAMS& picture) {
     if (picture.CurrPicIdx < 0 || size_t(picture.CurrPicIdx) >= mSurfaces.size())
         return false;
     Surface& surface = mSurfaces[size_t(picture.CurrPicIdx)];
-    surface.sample = {}; // its memory goes back first
-    surface.sample =
+    {
+        const std::scoped_lock lock(mMutex);
+        surface = {}; // its memory goes back first
+    }
+    // Cards keep nothing from one stream to the next.
+    if (std::exchange(mStream, picture.stream) != picture.stream)
+        mDecoder->Flush();
+    DecodedSample sample =
         mDecoder->Decode({picture.pBitstreamData, picture.nBitstreamDataLen}, picture.timestamp);
-    surface.isDecoded = true;
-    return true;
+    const std::optional<StreamFormat>& format = mDecoder->Format();
+    const std::scoped_lock lock(mMutex);
+    surface = {true, std::move(sample)};
+    return !format || format->format.bits == mInfo.bitDepthMinus8 + 8;
 }
 
 // A damaged stream may have pictures of other sizes and kinds than its parser has read.
@@ -119,6 +127,7 @@ bool CUvideodecoder_st::IsGood(const DecodedSample& sample) const {
 }
 
 std::optional<cuvidDecodeStatus> CUvideodecoder_st::Status(int surface) const {
+    const std::scoped_lock lock(mMutex);
     if (surface < 0 || size_t(surface) >= mSurfaces.size() || !mSurfaces[size_t(surface)].isDecoded)
         return std::nullopt;
     return IsGood(mSurfaces[size_t(surface)].sample) ? cuvidDecodeStatus_Success
@@ -135,19 +144,26 @@ PictureTarget CUvideodecoder_st::LayOut(uint8_t* memory) const {
     return target;
 }
 
+bool CUvideodecoder_st::Read(const PictureView& picture, bool isProgressive, uint8_t* memory) {
+    const bool isMixed = picture.isInterlaced && !isProgressive &&
+                         mInfo.DeinterlaceMode == cudaVideoDeinterlaceMode_Adaptive;
+    return mScaler.Scale(isMixed ? mDeinterlacer.Deinterlace(picture) : picture, LayOut(memory));
+}
+
 uint64_t CUvideodecoder_st::Map(int surface, bool isProgressive, uint32_t& pitch) {
     const std::optional<cuvidDecodeStatus> status = Status(surface);
+    std::unique_lock lock(mMutex);
     const auto mapped =
         std::ranges::find_if(mMapped, [](const MappedSurface& one) { return !one.isInUse; });
     if (!status || mapped == mMapped.end())
         return 0;
+    mapped->memory.resize(mMappedBytes);
     if (*status == cuvidDecodeStatus_Success) {
-        PictureView view = mSurfaces[size_t(surface)].sample.picture.view;
-        if (view.isInterlaced && !isProgressive &&
-            mInfo.DeinterlaceMode == cudaVideoDeinterlaceMode_Adaptive)
-            view = mDeinterlacer.Deinterlace(view);
-        if (!mScaler.Scale(view, LayOut(mapped->memory.data())))
+        const Picture picture = mSurfaces[size_t(surface)].sample.picture;
+        lock.unlock(); // the next picture may be decoded meanwhile
+        if (!Read(picture.view, isProgressive, mapped->memory.data()))
             return 0;
+        lock.lock();
     }
     mapped->isInUse = true;
     pitch = mPitch;
@@ -155,6 +171,7 @@ uint64_t CUvideodecoder_st::Map(int surface, bool isProgressive, uint32_t& pitch
 }
 
 bool CUvideodecoder_st::Unmap(uint64_t address) {
+    const std::scoped_lock lock(mMutex);
     for (MappedSurface& mapped : mMapped)
         if (mapped.isInUse && mapped.Address() == address) {
             mapped.isInUse = false;
@@ -165,13 +182,19 @@ bool CUvideodecoder_st::Unmap(uint64_t address) {
 
 namespace {
 
+CUvideoctxlock LockOf(CUvideodecoder decoder) {
+    return decoder ? decoder->Lock() : nullptr;
+}
+
 // How every entry that reaches the card begins.
 template<typename Operation>
-CUresult EnterCard(const char* entry, bool hasArguments, const Operation& operation) {
+CUresult EnterCard(const char* entry, bool hasArguments, CUvideoctxlock contextLock,
+                   const Operation& operation) {
     if (const auto failure = Calls::Enter(entry, CUDA_ERROR_UNKNOWN))
         return CUresult(*failure);
     if (!hasArguments)
         return CUDA_ERROR_INVALID_VALUE;
+    const ScopedContext current(contextLock);
     if (!CUDA::HasCurrentContext())
         return CUDA_ERROR_INVALID_CONTEXT;
     try {
@@ -188,10 +211,11 @@ CUresult cuvidGetDecoderCaps(CUVIDDECODECAPS* caps) {
 }
 
 CUresult cuvidCreateDecoder(CUvideodecoder* decoder, CUVIDDECODECREATEINFO* parameters) {
-    return EnterCard("cuvidCreateDecoder", decoder && parameters && IsSound(*parameters), [&] {
-        *decoder = CUvideodecoder_st::Open(*parameters).release();
-        return *decoder != nullptr;
-    });
+    return EnterCard("cuvidCreateDecoder", decoder && parameters && IsSound(*parameters),
+                     parameters ? parameters->vidLock : nullptr, [&] {
+                         *decoder = CUvideodecoder_st::Open(*parameters).release();
+                         return *decoder != nullptr;
+                     });
 }
 
 CUresult cuvidDestroyDecoder(CUvideodecoder decoder) {
@@ -202,7 +226,7 @@ CUresult cuvidDestroyDecoder(CUvideodecoder decoder) {
 
 CUresult cuvidDecodePicture(CUvideodecoder decoder, CUVIDPICPARAMS* picture) {
     return EnterCard("cuvidDecodePicture", decoder && picture && picture->pBitstreamData,
-                     [&] { return decoder->Decode(*picture); });
+                     LockOf(decoder), [&] { return decoder->Decode(*picture); });
 }
 
 CUresult cuvidGetDecodeStatus(CUvideodecoder decoder, int picture, CUVIDGETDECODESTATUS* status) {
@@ -217,24 +241,47 @@ CUresult cuvidGetDecodeStatus(CUvideodecoder decoder, int picture, CUVIDGETDECOD
 
 CUresult cuvidMapVideoFrame64(CUvideodecoder decoder, int picture, uint64_t* address,
                               uint32_t* pitch, CUVIDPROCPARAMS* parameters) {
-    return EnterCard("cuvidMapVideoFrame64", decoder && address && pitch && parameters, [&] {
-        *address = decoder->Map(picture, parameters->progressive_frame != 0, *pitch);
-        return *address != 0;
-    });
+    return EnterCard(
+        "cuvidMapVideoFrame64", decoder && address && pitch && parameters, LockOf(decoder), [&] {
+            *address = decoder->Map(picture, parameters->progressive_frame != 0, *pitch);
+            return *address != 0;
+        });
 }
 
 CUresult cuvidUnmapVideoFrame64(CUvideodecoder decoder, uint64_t address) {
-    return EnterCard("cuvidUnmapVideoFrame64", decoder != nullptr,
+    return EnterCard("cuvidUnmapVideoFrame64", decoder != nullptr, LockOf(decoder),
+                     [&] { return decoder->Unmap(address); });
+}
+
+CUresult cuvidMapVideoFrame(CUvideodecoder decoder, int picture, uint32_t* address, uint32_t* pitch,
+                            CUVIDPROCPARAMS* parameters) {
+    return EnterCard("cuvidMapVideoFrame", decoder && address && pitch && parameters,
+                     LockOf(decoder), [&] {
+                         const uint64_t whole =
+                             decoder->Map(picture, parameters->progressive_frame != 0, *pitch);
+                         *address = uint32_t(whole);
+                         if (*address != whole)
+                             decoder->Unmap(whole);
+                         return whole != 0 && *address == whole;
+                     });
+}
+
+CUresult cuvidUnmapVideoFrame(CUvideodecoder decoder, uint32_t address) {
+    return EnterCard("cuvidUnmapVideoFrame", decoder != nullptr, LockOf(decoder),
                      [&] { return decoder->Unmap(address); });
 }
 
 quoncore::utility::ModuleEntries NvidiaVideoSDK::DecodeLibraryEntries(DriverGeneration driver) {
 #define ENTRY(name) {#name, reinterpret_cast<void*>(&name)}
     quoncore::utility::ModuleEntries entries{
-        ENTRY(cuvidGetDecoderCaps),     ENTRY(cuvidCreateVideoParser), ENTRY(cuvidParseVideoData),
-        ENTRY(cuvidDestroyVideoParser), ENTRY(cuvidCreateDecoder),     ENTRY(cuvidDestroyDecoder),
-        ENTRY(cuvidDecodePicture),      ENTRY(cuvidGetDecodeStatus),   ENTRY(cuvidMapVideoFrame64),
-        ENTRY(cuvidUnmapVideoFrame64),
+        ENTRY(cuvidGetDecoderCaps),  ENTRY(cuvidCreateVideoParser),
+        ENTRY(cuvidParseVideoData),  ENTRY(cuvidDestroyVideoParser),
+        ENTRY(cuvidCreateDecoder),   ENTRY(cuvidDestroyDecoder),
+        ENTRY(cuvidDecodePicture),   ENTRY(cuvidGetDecodeStatus),
+        ENTRY(cuvidMapVideoFrame),   ENTRY(cuvidUnmapVideoFrame),
+        ENTRY(cuvidMapVideoFrame64), ENTRY(cuvidUnmapVideoFrame64),
+        ENTRY(cuvidCtxLockCreate),   ENTRY(cuvidCtxLockDestroy),
+        ENTRY(cuvidCtxLock),         ENTRY(cuvidCtxUnlock),
     };
 #undef ENTRY
     if (driver == DriverGeneration::V12)

@@ -1,6 +1,7 @@
 // The card's decoder: numbered surfaces, and a few that programs read.
 #pragma once
 
+#include "ContextLock.h"
 #include "Deinterlacer.h"
 #include "NvidiaVideoSDK/nvcuvid.h"
 
@@ -9,6 +10,7 @@
 #include <FFmpegBridge/Scaler.h>
 #include <FFmpegBridge/VideoSettings.h>
 
+#include <mutex>
 #include <vector>
 
 struct CUvideodecoder_st {
@@ -16,7 +18,9 @@ public:
     // Null when FFmpeg has no such decoder.
     static std::unique_ptr<CUvideodecoder_st> Open(const CUVIDDECODECREATEINFO& info);
 
-    // False for a surface that isn't there.
+    CUvideoctxlock Lock() const { return mInfo.vidLock; }
+
+    // False for a surface that isn't there, and for samples of another depth.
     bool Decode(const CUVIDPICPARAMS& picture);
     std::optional<cuvidDecodeStatus> Status(int surface) const;
 
@@ -30,7 +34,7 @@ private:
         FFmpegBridge::DecodedSample sample; // shares the decoder's own memory
     };
     struct MappedSurface {
-        std::vector<uint8_t> memory;
+        std::vector<uint8_t> memory; // from the first use on
         bool isInUse = false;
         uint64_t Address() const { return uint64_t(memory.data()); }
     };
@@ -38,14 +42,18 @@ private:
     CUvideodecoder_st(const CUVIDDECODECREATEINFO& info,
                       std::unique_ptr<FFmpegBridge::DecodingOrder> decoder);
     bool IsGood(const FFmpegBridge::DecodedSample& sample) const;
+    bool Read(const FFmpegBridge::PictureView& picture, bool isProgressive, uint8_t* memory);
     FFmpegBridge::PictureTarget LayOut(uint8_t* memory) const;
 
     Calls::Alive mAlive{"video decoder"};
     CUVIDDECODECREATEINFO mInfo;
     uint32_t mPitch;
     std::unique_ptr<FFmpegBridge::DecodingOrder> mDecoder;
+    uint64_t mStream = 0;      // of the last picture
+    mutable std::mutex mMutex; // of the surfaces
     std::vector<Surface> mSurfaces;
     std::vector<MappedSurface> mMapped;
+    size_t mMappedBytes;
     NvidiaVideoSDK::Deinterlacer mDeinterlacer;
     FFmpegBridge::Scaler mScaler;
 };

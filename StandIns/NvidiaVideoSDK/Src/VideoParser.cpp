@@ -1,14 +1,20 @@
 #include "VideoParser.h"
 
 #include <algorithm>
+#include <atomic>
 #include <new>
 
 using namespace FFmpegBridge;
+using namespace NvidiaVideoSDK;
 
 namespace {
 
-// What damaged streams call parameter sets must not fill the memory.
-constexpr size_t kLongestSet = 16384;
+constexpr int kStopped = -1; // in place of a surface
+
+uint64_t NextStream() {
+    static std::atomic<uint64_t> last{0};
+    return ++last;
+}
 
 VideoCodec CodecOf(cudaVideoCodec codec) {
     return codec == cudaVideoCodec_HEVC ? VideoCodec::HEVC : VideoCodec::H264;
@@ -27,12 +33,20 @@ cudaVideoChromaFormat ChromaOf(const PictureFormat& format) {
     }
 }
 
+CUVIDEOFORMAT::Rate RateOf(const Ratio& stream) {
+    constexpr int64_t kSlowest = 1000; // seconds a picture; more is a damaged field
+    if (stream.denominator > kSlowest * stream.numerator)
+        return {};
+    return {uint32_t(stream.numerator), uint32_t(stream.denominator)};
+}
+
 CUVIDEOFORMAT Describe(cudaVideoCodec codec, const StreamFormat& stream) {
     constexpr int kMostReferences = 16;
     constexpr int kSurfacesInUse = 4; // decoded, or about to be read
     const uint32_t deeper = uint32_t(std::max(stream.format.bits, uint8_t(8)) - 8);
     return {
         .codec = codec,
+        .frame_rate = RateOf(stream.frameRate),
         .progressive_sequence = !stream.mayHaveFields,
         .bit_depth_luma_minus8 = deeper,
         .bit_depth_chroma_minus8 = deeper,
@@ -46,109 +60,124 @@ CUVIDEOFORMAT Describe(cudaVideoCodec codec, const StreamFormat& stream) {
     };
 }
 
-void Append(std::vector<uint8_t>& bytes, std::span<const uint8_t> more) {
-    bytes.insert(bytes.end(), more.begin(), more.end());
-}
-
 } // namespace
 
 CUvideoparser_st::CUvideoparser_st(const CUVIDPARSERPARAMS& parameters)
-    : mOwner(parameters), mCodec(CodecOf(parameters.CodecType)),
-      mHeader(StreamHeader::Open(CodecName(mCodec))) {}
+    : mOwner(parameters), mCodec(CodecOf(parameters.CodecType)), mCutter(mCodec),
+      mStream(NextStream()) {}
 
-void CUvideoparser_st::KeepSet(const StreamUnit& unit) {
-    if (unit.set && unit.bytes.size() <= kLongestSet)
-        mSets[*unit.set].assign(unit.bytes.begin(), unit.bytes.end());
-}
-
-void CUvideoparser_st::Parse(const CUVIDSOURCEDATAPACKET& packet) {
-    Part part;
-    StreamUnits units(mCodec, {packet.payload, packet.payload ? packet.payload_size : 0});
-    while (const std::optional<StreamUnit> unit = units.Next()) {
-        if (part.hasSlices && unit->role != UnitRole::Other) {
-            Finish(part, packet.timestamp);
-            part = {};
-        }
-        const uint8_t* const begin = part.bytes.empty() ? unit->bytes.data() : part.bytes.data();
-        part.bytes = {begin, unit->bytes.data() + unit->bytes.size()};
-        part.hasSlices |= unit->role == UnitRole::FirstSlice;
-        if (unit->role == UnitRole::ParameterSet) {
-            part.hasSets = true;
-            KeepSet(*unit);
-        }
+bool CUvideoparser_st::Parse(const CUVIDSOURCEDATAPACKET& packet) {
+    const std::span<const uint8_t> bytes(packet.payload, packet.payload ? packet.payload_size : 0);
+    const bool isEnd = packet.flags & CUVID_PKT_ENDOFSTREAM;
+    if (mOwner.pfnDisplayPicture) {
+        if (isEnd)
+            ParseGroup(bytes, packet.timestamp);
+        return isEnd;
     }
-    Finish(part, packet.timestamp);
-    if (packet.flags & CUVID_PKT_ENDOFSTREAM) {
-        EndField();
+    const auto deliver = [this](const CodedPicture& picture) {
+        Deliver(picture);
+        return true;
+    };
+    mCutter.Cut(bytes, packet.timestamp, deliver);
+    if (isEnd) {
+        mCutter.End(deliver);
         mAnnounced.reset();
     }
+    return true;
 }
 
-void CUvideoparser_st::Finish(const Part& part, int64_t time) {
-    if (part.bytes.empty())
-        return;
-    const std::optional<SampleHeader> header = mHeader->Read(part.bytes);
-    mHasNewSets |= part.hasSets && !part.hasSlices;
-    if (!header || !mHeader->Format())
-        return;
-    if (header->isSingleField)
-        return FinishField(part.bytes, *header, time);
-    EndField();
-    Deliver(part.bytes, header->isKeyFrame, time);
+// Which picture is shown when, only the headers of all of them tell.
+void CUvideoparser_st::ParseGroup(std::span<const uint8_t> group, int64_t time) {
+    std::vector<SampleHeader> headers;
+    const auto note = [&](const CodedPicture& picture) {
+        headers.push_back(picture.header);
+        return true;
+    };
+    PictureCutter reader(mCodec);
+    reader.Cut(group, time, note);
+    reader.End(note);
+
+    mOrder = DisplayOrder(headers);
+    mCutter = PictureCutter(mCodec);
+    mStream = NextStream();
+    mAnnounced.reset();
+    bool goesOn = true;
+    const auto deliver = [&](const CodedPicture& picture) {
+        return goesOn = goesOn && DeliverAndShow(picture);
+    };
+    mCutter.Cut(group, time, deliver);
+    mCutter.End(deliver);
 }
 
-void CUvideoparser_st::FinishField(std::span<const uint8_t> field, const SampleHeader& header,
-                                   int64_t time) {
-    if (mField.empty() || !header.isSecondField) {
-        EndField();
-        mField.assign(field.begin(), field.end());
-        mIsKeyField = header.isKeyFrame;
-        mFieldTime = time;
-        return;
-    }
-    Append(mField, field);
-    mFieldTime = time; // of the sample that completes the picture
-    EndField();
+bool CUvideoparser_st::DeliverAndShow(const CodedPicture& picture) {
+    const std::optional<int64_t> place = mOrder.NextPlace();
+    if (!place)
+        return true;
+    const int surface = Deliver(picture);
+    if (surface == kStopped)
+        return false;
+    const SampleHeader& header = picture.header;
+    mOrder.Add(*place, {.picture_index = surface,
+                        .progressive_frame = !header.isInterlaced,
+                        .top_field_first = header.isTopFieldFirst,
+                        .repeat_first_field = picture.isUnpaired ? -1 : 0,
+                        .timestamp = picture.time + TimeOf(*place)});
+    return Show(std::min(DisplayOrder::kMostWaiting, size_t(mSurfaces)));
 }
 
-void CUvideoparser_st::EndField() {
-    if (mField.empty())
-        return;
-    const std::vector<uint8_t> picture = std::move(mField);
-    mField.clear();
-    Deliver(picture, mIsKeyField, mFieldTime);
+bool CUvideoparser_st::Show(size_t mostWaiting) {
+    while (std::optional<CUVIDPARSERDISPINFO> picture = mOrder.Show(mostWaiting))
+        if (!mOwner.pfnDisplayPicture(mOwner.pUserData, &*picture))
+            return false;
+    return true;
 }
 
-// Whether the picture begins a sequence.
-bool CUvideoparser_st::AnnounceChange() {
-    CUVIDEOFORMAT format = Describe(mOwner.CodecType, *mHeader->Format());
-    if (mAnnounced == format)
+int64_t CUvideoparser_st::TimeOf(int64_t place) const {
+    constexpr uint32_t kUsualClock = 10'000'000;
+    constexpr CUVIDEOFORMAT::Rate kUsualRate{30, 1};
+    const CUVIDEOFORMAT::Rate rate =
+        mAnnounced->frame_rate.numerator != 0 ? mAnnounced->frame_rate : kUsualRate;
+    const uint32_t clock = mOwner.ulClockRate != 0 ? mOwner.ulClockRate : kUsualClock;
+    using Wide = __int128; // damaged streams name any rate
+    return int64_t((Wide(place) * clock * rate.denominator + rate.numerator / 2) / rate.numerator);
+}
+
+// Whether the owner has a decoder for it.
+bool CUvideoparser_st::Announce(CUVIDEOFORMAT format) {
+    if (!Show(0)) // all of the sequence before
         return false;
     mAnnounced = format;
     const int surfaces =
         mOwner.pfnSequenceCallback ? mOwner.pfnSequenceCallback(mOwner.pUserData, &format) : 0;
     mSurfaces = std::max(surfaces, int(std::max(mOwner.ulMaxNumDecodeSurfaces, 1u)));
     mNextSurface = 0;
-    return true;
+    return surfaces > 0;
 }
 
-void CUvideoparser_st::Deliver(std::span<const uint8_t> picture, bool isKeyPicture, int64_t time) {
-    const bool isFirst = AnnounceChange();
-    if (isFirst || isKeyPicture || mHasNewSets) {
+// The surface, or kStopped, which only those who show pictures heed.
+int CUvideoparser_st::Deliver(const CodedPicture& picture) {
+    const CUVIDEOFORMAT format = Describe(mOwner.CodecType, mCutter.Format());
+    const bool isFirst = mAnnounced != format;
+    if (isFirst && !Announce(format) && mOwner.pfnDisplayPicture)
+        return kStopped;
+    std::span<const uint8_t> bytes = picture.bytes;
+    if (isFirst || picture.header.isKeyFrame || picture.needsSets) {
         mPicture.clear();
-        for (const auto& [place, set] : mSets)
-            Append(mPicture, set);
-        Append(mPicture, picture);
-        picture = mPicture;
-        mHasNewSets = false;
+        mCutter.AppendSets(mPicture);
+        mPicture.insert(mPicture.end(), bytes.begin(), bytes.end());
+        bytes = mPicture;
     }
+    while (mOrder.IsWaiting(mNextSurface))
+        mNextSurface = (mNextSurface + 1) % mSurfaces;
     CUVIDPICPARAMS parameters{.CurrPicIdx = mNextSurface,
-                              .pBitstreamData = picture.data(),
-                              .nBitstreamDataLen = uint32_t(picture.size()),
-                              .timestamp = time};
+                              .pBitstreamData = bytes.data(),
+                              .nBitstreamDataLen = uint32_t(bytes.size()),
+                              .timestamp = picture.time,
+                              .stream = mStream};
     mNextSurface = (mNextSurface + 1) % mSurfaces;
-    if (mOwner.pfnDecodePicture)
-        mOwner.pfnDecodePicture(mOwner.pUserData, &parameters);
+    const int answer =
+        mOwner.pfnDecodePicture ? mOwner.pfnDecodePicture(mOwner.pUserData, &parameters) : 0;
+    return answer ? parameters.CurrPicIdx : kStopped;
 }
 
 CUresult cuvidCreateVideoParser(CUvideoparser* parser, CUVIDPARSERPARAMS* parameters) {
@@ -172,8 +201,7 @@ CUresult cuvidParseVideoData(CUvideoparser parser, CUVIDSOURCEDATAPACKET* packet
     if (!parser || !packet || (!packet->payload && packet->payload_size > 0))
         return CUDA_ERROR_INVALID_VALUE;
     try {
-        parser->Parse(*packet);
-        return CUDA_SUCCESS;
+        return parser->Parse(*packet) ? CUDA_SUCCESS : CUDA_ERROR_INVALID_VALUE;
     } catch (const std::bad_alloc&) {
         return CUDA_ERROR_OUT_OF_MEMORY;
     }

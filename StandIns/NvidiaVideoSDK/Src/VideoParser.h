@@ -1,54 +1,43 @@
 // Packets into pictures, for the parser's owner.
 #pragma once
 
+#include "DisplayOrder.h"
 #include "NvidiaVideoSDK/nvcuvid.h"
+#include "PictureCutter.h"
 
 #include <Calls/Calls.h>
-#include <FFmpegBridge/StreamHeader.h>
-#include <FFmpegBridge/StreamUnits.h>
 
-#include <map>
+#include <optional>
 #include <vector>
 
 struct CUvideoparser_st {
 public:
     explicit CUvideoparser_st(const CUVIDPARSERPARAMS& parameters);
 
-    void Parse(const CUVIDSOURCEDATAPACKET& packet);
+    // False for a packet that isn't what the owner's callbacks need.
+    bool Parse(const CUVIDSOURCEDATAPACKET& packet);
 
 private:
-    // Units side by side in a packet.
-    struct Part {
-        std::span<const uint8_t> bytes;
-        bool hasSets = false;
-        bool hasSlices = false;
-    };
+    using CodedPicture = NvidiaVideoSDK::CodedPicture;
 
-    void KeepSet(const FFmpegBridge::StreamUnit& unit);
-    void Finish(const Part& part, int64_t time);
-    void FinishField(std::span<const uint8_t> field, const FFmpegBridge::SampleHeader& header,
-                     int64_t time);
-    void EndField();
-    void Deliver(std::span<const uint8_t> picture, bool isKeyPicture, int64_t time);
-    bool AnnounceChange();
+    void ParseGroup(std::span<const uint8_t> group, int64_t time);
+    int Deliver(const CodedPicture& picture);
+    // These three answer whether the owner wants to go on.
+    bool DeliverAndShow(const CodedPicture& picture);
+    bool Show(size_t mostWaiting);
+    bool Announce(CUVIDEOFORMAT format);
+    int64_t TimeOf(int64_t place) const; // from the group's first picture on
 
     Calls::Alive mAlive{"video parser"};
     CUVIDPARSERPARAMS mOwner;
     FFmpegBridge::VideoCodec mCodec;
-    std::unique_ptr<FFmpegBridge::StreamHeader> mHeader;
-
-    // They may come alone, and only once; decoders that begin later need them too.
-    std::map<FFmpegBridge::SetPlace, std::vector<uint8_t>> mSets;
-    bool mHasNewSets = false;
+    NvidiaVideoSDK::PictureCutter mCutter;
+    uint64_t mStream;
 
     std::optional<CUVIDEOFORMAT> mAnnounced;
     int mSurfaces = 1;
     int mNextSurface = 0;
-
-    // The first field of a picture whose second one comes in another part.
-    std::vector<uint8_t> mField;
-    bool mIsKeyField = false;
-    int64_t mFieldTime = 0;
+    NvidiaVideoSDK::DisplayOrder mOrder; // of a parser that shows
 
     std::vector<uint8_t> mPicture; // put together from several places
 };

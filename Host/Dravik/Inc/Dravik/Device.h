@@ -145,6 +145,19 @@ private:
     const std::shared_ptr<Device> mDevice;
 };
 
+class ScopedReservation {
+public:
+    explicit ScopedReservation(std::shared_ptr<Device> device) : mDevice(std::move(device)) {
+        mDevice->AcquireReservation(false);
+    }
+    ~ScopedReservation() { mDevice->ReleaseReservation(false); }
+    ScopedReservation(const ScopedReservation&) = delete;
+    ScopedReservation& operator=(const ScopedReservation&) = delete;
+
+private:
+    const std::shared_ptr<Device> mDevice;
+};
+
 // Whether the list of devices is known.
 QUON_API bool IsInitialized();
 

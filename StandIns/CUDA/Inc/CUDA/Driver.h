@@ -10,6 +10,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 #define CUDA_API __attribute__((visibility("default")))
 
@@ -73,6 +74,9 @@ namespace CUDA {
 
 // For the driver's other libraries: whether this thread has a context that still exists.
 CUDA_API bool HasCurrentContext();
+
+// For Dravik::DeviceHandles: the context in which a host works on its card.
+CUDA_API std::shared_ptr<CUctx_st> MakeCardContext();
 
 // For InstallModule.
 CUDA_API quoncore::utility::ModuleEntries DriverEntries();

@@ -1,0 +1,159 @@
+// A parser that tells when pictures are shown.
+#include "NvidiaVideoSDK/nvcuvid.h"
+
+#include <FFmpegBridge/FieldStream.h>
+#include <FFmpegBridge/VideoSamples.h>
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+using namespace FFmpegBridge;
+
+namespace {
+
+constexpr int kSurfaces = 20;
+constexpr int64_t kPictureTime = 27'000'000 / 25;
+
+struct ShownPicture {
+    size_t sample; // in decoding order
+    int64_t time;
+    bool isProgressive;
+    int repeatsFirstField;
+};
+
+// Notes what the parser says of one group.
+class Viewer {
+public:
+    CUresult Parse(const std::vector<uint8_t>& group, uint32_t flags = CUVID_PKT_ENDOFSTREAM) {
+        CUVIDPARSERPARAMS parameters{.CodecType = cudaVideoCodec_H264,
+                                     .ulMaxNumDecodeSurfaces = kSurfaces,
+                                     .ulClockRate = 27'000'000,
+                                     .pUserData = this,
+                                     .pfnSequenceCallback = OnSequence,
+                                     .pfnDecodePicture = OnPicture,
+                                     .pfnDisplayPicture = OnShown};
+        CUvideoparser parser = nullptr;
+        EXPECT_EQ(cuvidCreateVideoParser(&parser, &parameters), CUDA_SUCCESS);
+        CUVIDSOURCEDATAPACKET packet{flags, uint32_t(group.size()), group.data(), 0};
+        const CUresult result = cuvidParseVideoData(parser, &packet);
+        cuvidDestroyVideoParser(parser);
+        return result;
+    }
+
+    size_t lastDecoded = SIZE_MAX; // stops there
+    std::vector<CUVIDEOFORMAT> sequences;
+    size_t decoded = 0;
+    size_t mostWaiting = 0;
+    std::vector<ShownPicture> shown;
+
+private:
+    static int OnSequence(void* viewer, CUVIDEOFORMAT* format) {
+        auto& self = *static_cast<Viewer*>(viewer);
+        EXPECT_THAT(self.mSurfaces, testing::IsEmpty());
+        self.sequences.push_back(*format);
+        return 1;
+    }
+    static int OnPicture(void* viewer, CUVIDPICPARAMS* picture) {
+        auto& self = *static_cast<Viewer*>(viewer);
+        EXPECT_LT(picture->CurrPicIdx, kSurfaces);
+        EXPECT_TRUE(self.mSurfaces.emplace(picture->CurrPicIdx, self.decoded).second);
+        return self.decoded++ != self.lastDecoded;
+    }
+    static int OnShown(void* viewer, CUVIDPARSERDISPINFO* picture) {
+        auto& self = *static_cast<Viewer*>(viewer);
+        const auto waiting = self.mSurfaces.extract(picture->picture_index);
+        EXPECT_TRUE(waiting);
+        self.mostWaiting = std::max(self.mostWaiting, self.mSurfaces.size());
+        self.shown.push_back({waiting.mapped(), picture->timestamp, picture->progressive_frame != 0,
+                              picture->repeat_first_field});
+        return 1;
+    }
+
+    std::map<int, size_t> mSurfaces; // with pictures that aren't shown yet
+};
+
+VideoSamples MakeFilm(int width, int pictures, int keyDistance) {
+    return MakeVideoSamples({.width = width,
+                             .height = 48,
+                             .speed = EncoderSpeed::Veryfast,
+                             .keyDistance = keyDistance,
+                             .bPictures = 3,
+                             .bPyramid = true},
+                            pictures);
+}
+
+std::vector<uint8_t> Join(const std::vector<VideoSample>& samples) {
+    std::vector<uint8_t> bytes;
+    for (const VideoSample& sample : samples)
+        bytes.insert(bytes.end(), sample.data.begin(), sample.data.end());
+    return bytes;
+}
+
+} // namespace
+
+TEST(DisplayOrder, ShowsEachPictureWhenItsTurnHasCome) {
+    const VideoSamples film = MakeFilm(64, 50, 25);
+    Viewer viewer;
+    EXPECT_EQ(viewer.Parse(Join(film.samples)), CUDA_SUCCESS);
+    EXPECT_EQ(viewer.sequences.size(), 1u);
+    EXPECT_EQ(viewer.sequences.front().frame_rate, (CUVIDEOFORMAT::Rate{25, 1}));
+    ASSERT_EQ(viewer.shown.size(), film.samples.size());
+    for (size_t i = 0; i < viewer.shown.size(); ++i) {
+        EXPECT_EQ(film.samples[viewer.shown[i].sample].displayNumber, int64_t(i));
+        EXPECT_EQ(viewer.shown[i].time, int64_t(i) * kPictureTime);
+        EXPECT_TRUE(viewer.shown[i].isProgressive);
+    }
+    EXPECT_LE(viewer.mostWaiting, 2u);
+
+    EXPECT_EQ(viewer.Parse(Join(film.samples), 0), CUDA_ERROR_INVALID_VALUE);
+}
+
+// An encoder writes no such streams.
+TEST(DisplayOrder, NeverWaitsForMorePicturesThanSurfacesHold) {
+    VideoSamples film = MakeFilm(64, 60, 60);
+    std::reverse(film.samples.begin() + 1, film.samples.end());
+    Viewer viewer;
+    viewer.Parse(Join(film.samples));
+    ASSERT_EQ(viewer.shown.size(), film.samples.size());
+    EXPECT_EQ(viewer.mostWaiting, 15u);
+    std::set<int64_t> times;
+    for (const ShownPicture& picture : viewer.shown)
+        EXPECT_TRUE(times.insert(picture.time).second);
+    EXPECT_EQ(*times.rbegin(), 59 * kPictureTime);
+}
+
+TEST(DisplayOrder, ANewFormatComesWhenAllBeforeItIsShown) {
+    std::vector<uint8_t> group = Join(MakeFilm(64, 10, 10).samples);
+    const std::vector<uint8_t> other = Join(MakeFilm(80, 10, 10).samples);
+    group.insert(group.end(), other.begin(), other.end());
+    Viewer viewer;
+    viewer.Parse(group);
+    EXPECT_EQ(viewer.sequences.size(), 2u);
+    ASSERT_EQ(viewer.shown.size(), 20u);
+    EXPECT_EQ(viewer.shown.back().time, 19 * kPictureTime);
+}
+
+TEST(DisplayOrder, ARefusedPictureEndsTheGroup) {
+    Viewer viewer;
+    viewer.lastDecoded = 5;
+    EXPECT_EQ(viewer.Parse(Join(MakeFilm(64, 20, 20).samples)), CUDA_SUCCESS);
+    EXPECT_EQ(viewer.decoded, 6u);
+    EXPECT_LE(viewer.shown.size(), 5u);
+}
+
+TEST(DisplayOrder, AFieldWithoutItsOtherOneIsMarked) {
+    const FieldStream film = MakeFieldStream(3);
+    std::vector<uint8_t> group = film.sets;
+    for (const size_t field : {0, 1, 2, 4, 5}) // the second picture has its upper field alone
+        group.insert(group.end(), film.fields[field].begin(), film.fields[field].end());
+    Viewer viewer;
+    viewer.Parse(group);
+    ASSERT_EQ(viewer.shown.size(), 3u);
+    for (size_t i = 0; i < 3; ++i) {
+        EXPECT_EQ(viewer.shown[i].repeatsFirstField, i == 1 ? -1 : 0);
+        EXPECT_FALSE(viewer.shown[i].isProgressive);
+    }
+}
