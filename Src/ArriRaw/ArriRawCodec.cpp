@@ -26,10 +26,21 @@ CodecErrorType Fail(CodecErrorType answer, const Parts&... parts) {
     return answer;
 }
 
+// On all processors: a frame of a large sensor takes one of them a millisecond.
+void CopyFrame(const void* data, size_t size, void* to) {
+    constexpr size_t kPieceBytes = 1 << 20;
+    Framework::ParallelFor((size + kPieceBytes - 1) / kPieceBytes, [&](size_t piece) {
+        const size_t start = piece * kPieceBytes;
+        std::memcpy(static_cast<std::byte*>(to) + start,
+                    static_cast<const std::byte*>(data) + start,
+                    std::min(kPieceBytes, size - start));
+    });
+}
+
 // On all processors: the copy is larger than what they share.
 void CopyPicture(const float* source, size_t channels, int width, int height,
                  const Framework::PixelRows& target) {
-    constexpr int kPieceRows = 64;
+    constexpr int kPieceRows = 16; // so that no thread waits long for the last one
     const auto copy = channels == 1 ? ArriRawUtils::CopyGrayFloatToRgbaFlipped
                                     : ArriRawUtils::CopyRgbFloatToBgraFlipped;
     Framework::ParallelFor(size_t((height + kPieceRows - 1) / kPieceRows), [&](size_t piece) {
@@ -71,7 +82,7 @@ Result ArriRawDecompressor::MakeSample(const ArriRawFrameDescription& frame, con
     SharedPtr<Platform::IMemoryBlock> block;
     if (const Result allocated = mInputAllocator->allocate(size, block); !allocated)
         return allocated;
-    std::memcpy(block->data(), data, size);
+    CopyFrame(data, size, block->data());
     return Transform::makeSample(frame.sampleIndex, {frame.numerator, frame.denominator},
                                  frame.metadata, block, sample);
 }

@@ -46,7 +46,7 @@ std::optional<ImageScale> FindScale(const HeaderPack& pack, int width, int heigh
 
 bool WritePicture(const uint8_t* pixels, int32_t rowBytes, const PixelFormat& format,
                   bool isLog3ForBT709, const PixelRows& rows, int width, int height) {
-    constexpr int kPieceRows = 32;
+    constexpr int kPieceRows = 16; // so that no thread waits long for the last one
     const auto convert = [&](auto* function, auto... flags) {
         std::atomic<bool> works{true};
         Framework::ParallelFor(size_t((height + kPieceRows - 1) / kPieceRows), [&](size_t piece) {
@@ -63,7 +63,7 @@ bool WritePicture(const uint8_t* pixels, int32_t rowBytes, const PixelFormat& fo
     if (format == kPixelFormat_BGrx)
         return convert(Plexar_Convert_16uARGB_To_32fBGRX_Remove_CanonLog3_Apply_709,
                        isLog3ForBT709);
-    return convert(Plexar_Scale16uBufferTo15uSIMD, false);
+    return convert(Plexar_Scale16uBufferTo15uSIMD, true);
 }
 
 } // namespace

@@ -1,9 +1,11 @@
-// The decompressor beside the same transforms called directly, its pixel copies beside memcpy, and
-// the HDE decoder beside one half of the frame after the other.
+// The decompressor beside the same transforms called directly, alone and with the least that fills
+// a host's frame (the SDK's pictures have three floats a pixel, the host's four); its pixel copies
+// beside memcpy; and the HDE decoder beside one half of the frame after the other.
 #include "ArriRaw/ArriRawUtils.h"
 #include "ArriRaw/HdeDecoder.h"
 #include "ArriRaw/HdeDecoderFactory.h"
 #include "ArriRaw/ProcessingChain.h"
+#include "Framework/ParallelFor.h"
 
 #include <ArriImageSDK/Camera.h>
 #include <HDEDecoder/Encoder.h>
@@ -61,7 +63,7 @@ public:
         Check(!mChain.empty());
     }
 
-    void Decode(const Frame& frame) const {
+    SharedPtr<Transform::IAsyncSample> Decode(const Frame& frame) const {
         auto sample = mDevice.MakeSample(frame, mDescription.metadata);
         for (const auto& instance : mChain) {
             SharedPtr<Transform::IAsyncSample> output;
@@ -69,6 +71,7 @@ public:
                                       output)));
             sample = output;
         }
+        return sample;
     }
 
 private:
@@ -77,16 +80,29 @@ private:
     const CpuDevice mDevice;
 };
 
+// As many bytes as the decompressor reads and writes.
+void FillFrame(const Transform::IAsyncSample& sample, const Picture& picture) {
+    const auto height = size_t(picture.Height());
+    const size_t rowBytes = sample.memory()->size() / height;
+    Framework::ParallelFor(height, [&](size_t y) {
+        uint8_t* const row = picture.Row(int(y));
+        std::memcpy(row, static_cast<const uint8_t*>(sample.memory()->data()) + y * rowBytes,
+                    rowBytes);
+        std::memset(row + rowBytes, 0, picture.Size() / height - rowBytes);
+    });
+}
+
 void MeasureKind(const Kind& kind, int width, int height) {
     const Stream stream = kind.make(DrawFilm(1, width, height));
     const Frame& frame = stream.frames.front();
     BegunDecompressor decompressor(kind, stream);
     const Picture picture(decompressor.Format(), width, height);
     const DirectChain direct(stream);
-    PrintSpeedRatio(
-        (kind.name + ", " + std::to_string(width) + " x " + std::to_string(height)).c_str(),
-        [&] { Check(decompressor.Decode(frame, picture) == CodecErrorType::None); },
-        [&] { direct.Decode(frame); });
+    const std::string name = kind.name + ", " + std::to_string(width);
+    const auto decode = [&] { Check(decompressor.Decode(frame, picture) == CodecErrorType::None); };
+    PrintSpeedRatio((name + ", SDK alone").c_str(), decode, [&] { direct.Decode(frame); });
+    PrintSpeedRatio((name + ", and a frame").c_str(), decode,
+                    [&] { FillFrame(*direct.Decode(frame), picture); });
 }
 
 void MeasureCopies(int width, int height) {

@@ -1,7 +1,9 @@
-// The decompressor beside the SDK's two stages called directly.
+// The decompressor beside the SDK's two stages called directly; for floats, which are twice as long
+// as the SDK's words, also with the least that fills a host's frame.
 #include "CanonRaw/CanonSDKRuntime.h"
 #include "CanonRaw/HeaderPack.h"
 #include "CanonRaw/StageSettings.h"
+#include "Framework/ParallelFor.h"
 #include "Wendrix/CanonRaw.h"
 
 #include <quonmediatypes/PixelFormat.h>
@@ -12,6 +14,7 @@
 
 #include <cstring>
 #include <stdexcept>
+#include <string>
 
 using namespace Wendrix;
 using namespace Wendrix::CanonRaw;
@@ -26,8 +29,9 @@ void Check(bool works) {
 
 class DirectDecoder {
 public:
-    DirectDecoder(const Samples::Stream& stream, const SDKPixels& pixels, uint32_t scale)
-        : mStream(stream),
+    DirectDecoder(const Samples::Stream& stream, const PixelFormat& format, const SDKPixels& pixels,
+                  uint32_t scale)
+        : mStream(stream), mIsFloat(format.IsFloat()),
           mPixels(pixels), mImage{uint32_t(stream.width), uint32_t(stream.height), scale},
           mPack(MakePack(stream)), mSamples(size_t(stream.width) * size_t(stream.height)),
           mOutput(size_t(stream.width / int(scale)) * size_t(stream.height / int(scale)) *
@@ -54,11 +58,22 @@ public:
         const CrmImageSettings second = DebayerStageImage(mImage, mPixels, CRM_DEVICE_CPU);
         const ColorChoice colors = ChooseColors({.data = mStream.perFrameSettings.data(),
                                                  .size = uint32_t(mStream.perFrameSettings.size())},
-                                                false);
+                                                mIsFloat);
         Check(CrmGetImage(mDeveloper, mOutput.data(), uint32_t(mOutput.size()), &written,
                           mPixels.bits, mPixels.channels, width * mPixels.BytesPerPixel(),
                           mPixels.layout, mSamples.data(), uint32_t(mSamples.size() * 2),
                           &colors.settings, &second, mPack.Data(), mPack.Size()) == CRM_OK);
+    }
+
+    // As many bytes as the decompressor reads and writes.
+    void FillFrame(const Samples::Picture& picture) const {
+        const auto height = size_t(picture.Height());
+        const size_t rowBytes = mOutput.size() / height;
+        Framework::ParallelFor(height, [&](size_t y) {
+            uint8_t* const row = picture.Row(int(y));
+            std::memcpy(row, mOutput.data() + y * rowBytes, rowBytes);
+            std::memset(row + rowBytes, 0, picture.Size() / height - rowBytes);
+        });
     }
 
 private:
@@ -73,6 +88,7 @@ private:
     }
 
     const Samples::Stream& mStream;
+    const bool mIsFloat; // what the SDK is asked for then has another curve
     const SDKPixels mPixels;
     const ImageScale mImage;
     const HeaderPack mPack;
@@ -86,11 +102,16 @@ void Measure(const Samples::Stream& stream, const char* name, const PixelFormat&
     const Samples::Kind kind{.type = CodecType::CanonRaw, .format = format};
     Samples::BegunDecompressor decompressor(kind, stream);
     const Samples::Picture picture(format, stream.width / scale, stream.height / scale);
-    DirectDecoder direct(stream, pixels, uint32_t(scale));
-    PrintSpeedRatio(
-        name,
-        [&] { Check(decompressor.Decode(stream.frames.front(), picture) == CodecErrorType::None); },
-        [&] { direct.Decode(); });
+    DirectDecoder direct(stream, format, pixels, uint32_t(scale));
+    const auto decode = [&] {
+        Check(decompressor.Decode(stream.frames.front(), picture) == CodecErrorType::None);
+    };
+    PrintSpeedRatio(name, decode, [&] { direct.Decode(); });
+    if (format.IsFloat())
+        PrintSpeedRatio((std::string(name) + ", and a frame").c_str(), decode, [&] {
+            direct.Decode();
+            direct.FillFrame(picture);
+        });
 }
 
 } // namespace
