@@ -129,9 +129,7 @@ TEST(DecodeFrame, ShowsFramesOfOtherEncoders) {
     uint32_t run = 0;
     for (uint32_t profile = 0; profile < 6; ++profile)
         for (const char* const fields : {"", " -flags +ildct"}) {
-            Size size = kSizes[run % std::size(kSizes)];
-            if (*fields && size.height % 32 == 1) // the other decoder can't read these
-                size = {18, 34};
+            const Size size = kSizes[run % std::size(kSizes)];
             const uint32_t sliceWidth = 1 << run++ % 4;
             expect("prores_ks -mbs_per_slice " + std::to_string(sliceWidth) + fields, profile,
                    size);

@@ -12,6 +12,7 @@ using Bytes = std::span<const uint8_t>;
 
 constexpr size_t kFrameStartBytes = 8; // size and identifier
 constexpr size_t kHeightOffset = 18;
+constexpr uint32_t kShortHeaderBytes = 24; // a rare kind, which has its height elsewhere
 constexpr size_t kPictureHeaderBytes = 8;
 constexpr int kMacroblockSize = 16;
 constexpr int kFewestLines = 8; // fewer have no eighth
@@ -71,6 +72,11 @@ bool CutPicture(Bytes& rest, const ProResDecoder::FrameHeaderInfo& frame, size_t
     Bytes sizes;
     if (!Take(coded, sizesOf(int(frame.height)), sizes))
         return false;
+    // Some encoders list a row more than the lower field needs: its slices begin elsewhere. Counts
+    // that are too large for the header may be 0 there.
+    const uint32_t listed = ReadBigEndian(header.subspan(5, 2));
+    if (listed != 0 && listed != uint16_t(sizes.size() / 2))
+        return false;
     for (FrameBand& band : bands) {
         FrameBand::Picture& part = band.pictures[picture];
         part.header = header;
@@ -92,10 +98,8 @@ std::vector<FrameBand> CutFrame(Bytes frame) {
     const ProResDecoder::BufferChunk chunk{behindStart.data(), behindStart.size(), nullptr};
     ProResDecoder::FrameHeaderInfo header;
     const uint32_t headerBytes = ProResDecoder::ParseFrameHeader(&header, &chunk);
-    // A rare short header has its height elsewhere.
-    if (headerBytes == 0 || headerBytes > behindStart.size() || header.interlaceMode > 2 ||
-        ReadBigEndian(frame.subspan(kFrameStartBytes, 2)) != headerBytes ||
-        ReadBigEndian(frame.subspan(kHeightOffset, 2)) != header.height)
+    if (headerBytes == 0 || headerBytes == kShortHeaderBytes || headerBytes > behindStart.size() ||
+        header.interlaceMode > 2)
         return {};
 
     const size_t pictureCount = header.interlaceMode == 0 ? 1 : 2;

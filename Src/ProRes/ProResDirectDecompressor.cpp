@@ -183,17 +183,19 @@ CodecErrorType ProResDirectDecompressor::DecompressPixels(const void* data, size
     const auto [frame, answer, fault] = FindFrame({static_cast<const uint8_t*>(data), size});
     if (fault)
         return Fail(kTraceCategory, answer, fault);
-    const FrameShape shape = ReadShape(frame);
-    const OutputRoad road = FindOutputRoad(format, shape.is422);
+    const auto shape = ReadShape(frame);
+    if (!shape)
+        return Fail(kTraceCategory, Failed, "Bitstream corrupt.");
+    const OutputRoad road = FindOutputRoad(format, shape->is422);
     if (road.bitDepth == 0)
         return Fail(kTraceCategory, InvalidArgument,
                     "Unsupported pixel format for direct ProRes export.");
     if (!Framework::FindPixelRows(output, format, width, height))
         return Fail(kTraceCategory, InvalidArgument, "No result buffer available.");
 
-    const int pictureWidth = shape.width >> *factor, pictureHeight = shape.height >> *factor;
+    const int pictureWidth = shape->width >> *factor, pictureHeight = shape->height >> *factor;
     if (pictureWidth > width || pictureHeight > height)
-        return Fail(kTraceCategory, Failed, "a frame of ", shape.width, "x", shape.height,
+        return Fail(kTraceCategory, Failed, "a frame of ", shape->width, "x", shape->height,
                     " in a stream of ", mWidth, "x", mHeight);
     const auto rows = Framework::FindPixelRows(output, format, pictureWidth, pictureHeight);
     if (!rows ||

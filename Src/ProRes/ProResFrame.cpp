@@ -1,10 +1,13 @@
 #include "ProRes/ProResFrame.h"
 
+#include <ProResEngine/ProResDecoder.h>
+
 #include <cstring>
 
 namespace Wendrix::ProRes {
 namespace {
 
+constexpr size_t kFrameStartBytes = 8; // size and identifier
 constexpr size_t kSmallestHeader = 28; // with size and identifier
 constexpr uint32_t kMostBytesBefore = 255;
 
@@ -35,9 +38,14 @@ FrameInSample FindFrame(std::span<const uint8_t> sample) {
     return {sample.first(size)};
 }
 
-FrameShape ReadShape(std::span<const uint8_t> frame) {
-    constexpr int k444 = 3;
-    return {frame[16] << 8 | frame[17], frame[18] << 8 | frame[19], frame[20] >> 6 != k444};
+std::optional<FrameShape> ReadShape(std::span<const uint8_t> frame) {
+    constexpr uint32_t k444 = 3;
+    const auto header = frame.subspan(kFrameStartBytes);
+    const ProResDecoder::BufferChunk chunk{header.data(), header.size(), nullptr};
+    ProResDecoder::FrameHeaderInfo info;
+    if (ProResDecoder::ParseFrameHeader(&info, &chunk) == 0)
+        return std::nullopt;
+    return FrameShape{int(info.width), int(info.height), info.chromaFormat != k444};
 }
 
 } // namespace Wendrix::ProRes

@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 namespace Wendrix::ProRes {
@@ -18,12 +19,13 @@ struct FrameInSample {
 // Some files put a few bytes before the frame, with their count first.
 FrameInSample FindFrame(std::span<const uint8_t> sample);
 
-// What decoding needs of a frame's header.
+// What decoding needs of a frame's header, read as the decoder library reads it: it writes pictures
+// of the size that it finds. Empty for a header that it refuses.
 struct FrameShape {
     int width;
     int height;
     bool is422;
 };
-FrameShape ReadShape(std::span<const uint8_t> frame);
+std::optional<FrameShape> ReadShape(std::span<const uint8_t> frame);
 
 } // namespace Wendrix::ProRes

@@ -17,8 +17,6 @@ public:
     BitReader() = default;
     BitReader(const uint8_t* data, size_t size) : mNext(data), mEnd(data + size) { Refill(); }
 
-    // The next bits stand at the top.
-    uint64_t Window() const { return mWindow; }
     uint32_t Next32() const { return uint32_t(mWindow >> 32); }
 
     // Takes 0 to 56 bits of what the last refill brought.
@@ -50,9 +48,6 @@ public:
         return value;
     }
 
-    // Whether more bits were taken than the part has.
-    bool IsBehindEnd() const { return 8 * mMissingBytes > mValid; }
-
 private:
     [[gnu::noinline, gnu::cold]] void RefillFromLastBytes() {
         uint64_t bytes = 0;
@@ -61,13 +56,11 @@ private:
             bytes |= uint64_t{mNext[i]} << (56 - 8 * i);
         mWindow |= bytes >> mValid;
         mNext += std::min(wanted, left);
-        mMissingBytes += wanted - std::min(wanted, left);
         mValid |= kWindowBits;
     }
 
-    uint64_t mWindow = 0;
-    uint32_t mValid = 0; // bits of the window; those below them may be filled in advance
-    uint32_t mMissingBytes = 0;
+    uint64_t mWindow = 0; // the next bits stand at the top
+    uint32_t mValid = 0;  // bits of the window; those below them may be filled in advance
     const uint8_t* mNext = nullptr;
     const uint8_t* mEnd = nullptr;
 };

@@ -70,7 +70,12 @@ bool CodedFrame::ParsePicture(ChunkCursor& cursor, uint64_t& bytesLeft, uint32_t
     // The header's own count can't be relied on: it has too few bits for large pictures.
     const uint32_t slicesPerRow = SlicesPerRow(MacroblocksPerRow(), header.log2SliceWidth);
     const uint64_t sliceCount = uint64_t{slicesPerRow} * MacroblocksAcross(height);
-    const uint64_t dataOffset = header.headerBytes + 2 * sliceCount;
+    // Some encoders give the bottom field a row more than it needs, to have as many as the top one.
+    const uint64_t topFieldSlices =
+        uint64_t{slicesPerRow} * MacroblocksAcross(FieldHeight(mHeader.height, false));
+    const bool hasSpareRow = isBottomField && ReadSliceCount(start) == topFieldSlices;
+    const uint64_t dataOffset =
+        header.headerBytes + 2 * (hasSpareRow ? topFieldSlices : sliceCount);
     if (dataOffset > header.pictureBytes)
         return false;
 

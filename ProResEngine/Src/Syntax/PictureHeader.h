@@ -27,7 +27,10 @@ inline void WritePictureHeader(const PictureHeader& header, size_t sliceCount,
     destination[7] = uint8_t(header.log2SliceWidth << 4 | header.log2SliceHeight);
 }
 
-// `source` has kPictureHeaderBytes.
+// Both read kPictureHeaderBytes.
+inline uint32_t ReadSliceCount(const uint8_t* source) {
+    return ReadBigEndian16(source + 5);
+}
 inline PictureHeader ReadPictureHeader(const uint8_t* source) {
     return {uint32_t(source[0]) >> 3, ReadBigEndian32(source + 1), uint32_t(source[7]) >> 4,
             source[7] & 15u};

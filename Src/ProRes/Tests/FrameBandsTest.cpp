@@ -92,6 +92,8 @@ TEST(FrameBands, AFrameWithoutOrderStaysWhole) {
         damaged[c.position] = c.value;
         EXPECT_TRUE(CutFrame(damaged).empty()) << c.name;
     }
+    // One line more than whole macroblocks: the encoder lists as many slices for both fields.
+    EXPECT_TRUE(CutFrame(MakeFrame(193, Scan::TopFieldFirst)).empty());
     for (size_t size = 28; size < frame.size(); size += 97) // short of the second field, at least
         EXPECT_TRUE(CutFrame(std::span(frame).first(size)).empty()) << size;
 }

@@ -178,6 +178,45 @@ TEST_F(ProResDecoding, WhatIsRefused) {
               CodecErrorType::InvalidArgument);
 }
 
+// Width and height stand two bytes before those of other headers.
+TEST_F(ProResDecoding, AShortHeaderNamesItsOwnSize) {
+    const auto encode = [](int height) {
+        return Samples::EncodeFilm(Samples::DrawFilm(1, kWidth, height), "prores_ks", "yuv422p10le",
+                                   {{"quant_mat", "default"}})
+            .front();
+    };
+    const auto withShortHeader = [](const Bytes& full) {
+        constexpr ptrdiff_t kStart = 8, kHeader = 24;
+        Bytes frame(kStart + kHeader);
+        frame.insert(frame.end(), full.begin() + kStart + (full[8] << 8 | full[9]), full.end());
+        const auto writeTwo = [&](size_t position, size_t value) {
+            frame[position] = uint8_t(value >> 8);
+            frame[position + 1] = uint8_t(value);
+        };
+        writeTwo(2, frame.size());
+        std::copy_n(full.begin() + 4, 4, frame.begin() + 4);
+        writeTwo(8, kHeader);
+        writeTwo(12, 1 << 8 | 18);
+        std::copy_n(full.begin() + 16, 4, frame.begin() + 14);
+        writeTwo(18, kHeight); // where others have their height
+        frame[25] = 2 << 6;
+        return frame;
+    };
+    const Bytes frame = encode(kHeight), taller = encode(kHeight + 160);
+    for (const PixelFormat& format : {kPixelFormat_uyvy, kPixelFormat_v210}) {
+        const Picture expected(format, kWidth, kHeight), pixels(format, kWidth, kHeight);
+        const Bytes untouched = pixels.Contents();
+        const auto decompress = [&](const Bytes& data, const Picture& to) {
+            return Decompress(*Begin(), data, kWidth, kHeight, format, to);
+        };
+        EXPECT_EQ(decompress(withShortHeader(taller), pixels), CodecErrorType::Failed);
+        EXPECT_EQ(pixels.Contents(), untouched);
+        EXPECT_EQ(decompress(frame, expected), CodecErrorType::None);
+        EXPECT_EQ(decompress(withShortHeader(frame), pixels), CodecErrorType::None);
+        EXPECT_TRUE(pixels.Contents() == expected.Contents());
+    }
+}
+
 TEST_F(ProResDecoding, ALibraryWithoutAPictureLeavesThePixels) {
     for (const PixelFormat& format : {kPixelFormat_uyvy, kPixelFormat_VUYA, kPixelFormat_x416}) {
         const Picture pixels(format, kWidth, kHeight);
