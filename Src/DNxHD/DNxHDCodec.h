@@ -6,6 +6,7 @@
 #include <DNxSDK/DNxSDK.h>
 #include <quoncore/allocator.h>
 
+#include <cstdint>
 #include <functional>
 #include <memory>
 
@@ -30,6 +31,11 @@ struct SDKUse {
     SDKUse(const SDKUse&) = delete;
     SDKUse& operator=(const SDKUse&) = delete;
 };
+
+// Sides have 16 bits in a frame.
+constexpr bool IsFrameSize(int width, int height) {
+    return width > 0 && width <= UINT16_MAX && height > 0 && height <= UINT16_MAX;
+}
 
 // The wanted count where the process has as many processors, else half of them.
 int32_t CountThreads(int32_t wanted);

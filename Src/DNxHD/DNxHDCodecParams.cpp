@@ -125,10 +125,12 @@ const Flavor& FlavorOf(int id) {
 
 // 0 when there is none. Indices count from 1.
 DNX_CompressionID_t FindLegacyID(int index) {
+    if (index < 1)
+        return 0;
     int position = index - 1;
     for (const auto& [ids, frameRates] : kLegacyResolutions) {
         const int count = int(ids.size()) * frameRates;
-        if (position >= 0 && position < count)
+        if (position < count)
             return ids[size_t(position) % ids.size()];
         position -= count;
     }

@@ -81,7 +81,7 @@ CodecErrorType DNxHDCompressor::BeginCompression(int width, int height, bool, in
                     parameterBytes.size(), " bytes");
     if (mEncoder)
         return Fail(kTraceCategory, CodecErrorType::Failed, "a compression has begun before");
-    if (std::max(width, height) > UINT16_MAX) // sizes have 16 bits in the frame
+    if (!IsFrameSize(width, height))
         return Fail(kTraceCategory, CodecErrorType::Failed, "no frame has ", width, " x ", height,
                     " pixels");
     std::memcpy(&parameters, parameterBytes.data(), sizeof(parameters));

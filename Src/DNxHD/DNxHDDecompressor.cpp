@@ -86,6 +86,9 @@ DNxHDDecompressor::BeginDecompression(int width, int height, PixelFormat format,
                     parameterBytes.size(), " bytes");
     if (mDecoder)
         return Fail(kTraceCategory, CodecErrorType::Failed, "a decompression has begun before");
+    if (!IsFrameSize(width, height))
+        return Fail(kTraceCategory, CodecErrorType::Failed, "no frame has ", width, " x ", height,
+                    " pixels");
     std::memcpy(&mParameters, parameterBytes.data(), sizeof(mParameters));
     mHasLegacyAlpha = false;
     decoderParameters.GetValue("DNxSourceContainsLegacyAlpha", mHasLegacyAlpha);

@@ -108,7 +108,8 @@ CodecErrorType FrameDecoder::Open(Bytes bytes, FieldRows place) {
     const int excess = mRequest.discardLevels > 0;
     const int rows = (mRequest.height - place.firstRow + place.distance - 1) / place.distance;
     const kdu_dims size = codestream->get_dims(0);
-    if (size.width > mRequest.width + excess || size.height > rows + excess)
+    const bool hasSize = size.width > 0 && size.height > 0; // sides have 32 bits in a codestream
+    if (!hasSize || size.width > mRequest.width + excess || size.height > rows + excess)
         return FailSize({size.width, size.height * place.distance});
     place.codestream = codestream.Get();
     place.size = {std::min(size.width, mRequest.width), std::min(size.height, rows)};

@@ -212,7 +212,7 @@ TEST(DNxHDCodecParams, OlderResolutionsFindTheirIndex) {
     for (int i = 0; i < 64; ++i)
         EXPECT_EQ(RemapLegacyIndexToCurrentIndex(i + 1), kIndices[i]) << i + 1;
     EXPECT_EQ(reports, 0);
-    for (const int unknown : {-1, 0, 65})
+    for (const int unknown : {INT32_MIN, 0, 65})
         EXPECT_EQ(RemapLegacyIndexToCurrentIndex(unknown), 1010);
     EXPECT_EQ(reports, 3);
     quoncore::debug::SetAssertSink({});

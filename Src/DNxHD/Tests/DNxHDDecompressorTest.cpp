@@ -237,6 +237,10 @@ TEST_F(DNxHDDecompressor, RefusesWhatItCannotServe) {
         EXPECT_EQ(fresh->BeginDecompression(kWidth, kHeight, kPixelFormat_bgra, parameters, {}),
                   CodecErrorType::Failed);
     }
+    parameters = MakeDNxHDCodecParams(kPixelFormat_Bgra, 1270, 0, DnxAlphaType::None);
+    for (const int side : {INT32_MIN, 0, INT32_MAX})
+        EXPECT_EQ(fresh->BeginDecompression(side, side, kPixelFormat_Bgra, parameters, {}),
+                  CodecErrorType::Failed);
     EXPECT_EQ(decode(*fresh, frame, kWidth, kHeight), CodecErrorType::InvalidArgument);
 
     const auto decompressor = BeginDecompression(1272, kWidth, kHeight);
