@@ -18,7 +18,7 @@ struct WENDRIX_API EncodeSettings {
     std::u16string mOutputFilePath; // of the elementary stream; see Encoder.h
     int32_t mWidth = 0;
     int32_t mHeight = 0;
-    quonmediatypes::FrameRate mFrameRate;
+    quonmediatypes::FrameRate mFrameRate; // 25 a second: FrameRate(kTicksPerSecond / 25)
     quonmediatypes::PixelAspectRatio mPixelAspectRatio;
     int32_t mFieldType = 0;  // 0 progressive, 1 upper field first, 2 lower field first
     int32_t mAvgBitrate = 0; // units of 1024 bit/s, for every vendor

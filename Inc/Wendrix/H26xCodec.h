@@ -294,7 +294,7 @@ private:
     void EndHWEncoder();
     int32_t FinishInlineMux(int32_t error, bool usedHardware);
     int32_t WriteOutput(bool usedHardware);
-    void CommitStreams();
+    int32_t CommitStreams();
     int32_t MuxToFile(bool usedHardware);
     void RedactSdtpTable(const std::u16string& path);
     void WarnOfFileSize() const;

@@ -44,6 +44,13 @@ bool Check(std::string_view step, CUresult result) {
     return result == CUDA_SUCCESS;
 }
 
+// Why a frame is blue although nothing in its group is damaged.
+void TraceMissingPicture(int64_t frameNumber, uint64_t pictures) {
+    WENDRIX_TRACE(4, kCategory,
+                  "DecoderCUDA - Frame " << frameNumber << " isn't among the " << pictures
+                                         << " pictures of its group");
+}
+
 Guid MakeContentKey(std::span<const std::byte> stream) {
     quoncore::utility::Murmur3MixerState state;
     UpdateHashState(state, stream.data(), stream.size());
@@ -173,7 +180,7 @@ void DecoderCUDA::DecodeGOP(const std::shared_ptr<const DecodeRequest>& request)
         uint64_t(request->frameNumber) - uint64_t(request->source.header.firstFrameNumber);
     if (mShortGroup && place >= mShortGroup->pictures &&
         MakeContentKey(stream) == mShortGroup->content)
-        return;
+        return TraceMissingPicture(request->frameNumber, mShortGroup->pictures);
     const Owner<CUvideoparser> parser = CreateParser();
     if (!parser)
         return;
@@ -186,8 +193,10 @@ void DecoderCUDA::DecodeGOP(const std::shared_ptr<const DecodeRequest>& request)
     mIsWhole = true;
     const bool isParsed = Check("Parsing", mLibrary->cuvidParseVideoData(parser.get(), &packet));
     mCurrentRequest.reset();
-    if (isParsed && mIsWhole && place >= mShownPictures)
+    if (isParsed && mIsWhole && place >= mShownPictures) {
+        TraceMissingPicture(request->frameNumber, mShownPictures);
         mShortGroup = {MakeContentKey(stream), mShownPictures};
+    }
 }
 
 DecoderCUDA::Owner<CUvideoparser> DecoderCUDA::CreateParser() {

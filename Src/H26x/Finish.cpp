@@ -17,6 +17,7 @@
 #include <quoncore/string.h>
 #include <Vintrel/MainConceptEncoderHelper.h>
 
+#include <filesystem>
 #include <limits>
 
 namespace Wendrix {
@@ -30,6 +31,10 @@ constexpr int32_t kHostKeepsFile = 2;
 
 std::u16string PathOf(quoncore::filesupport::SafeSave& file) {
     return file.GetTempFile().FullPath().u16string();
+}
+
+bool HasBytes(quoncore::filesupport::SafeSave* file) {
+    return file && std::filesystem::file_size(file->GetTempFile().FullPath()) > 0;
 }
 
 } // namespace
@@ -119,17 +124,24 @@ int32_t H26xCodec::WriteOutput(bool usedHardware) {
         return DoMPEG2Mux(mVideoSafeSave, mAudioSafeSave);
     if (mMuxType != MuxType::None)
         return MuxToFile(usedHardware);
-    CommitStreams();
-    TellFileIsDone();
-    return kExport_Success;
+    const int32_t result = CommitStreams();
+    if (result == kExport_Success)
+        TellFileIsDone();
+    return result;
 }
 
 // The elementary streams become the export's files.
-void H26xCodec::CommitStreams() {
+int32_t H26xCodec::CommitStreams() {
+    const bool isWhole = (!mEncodeVideo || HasBytes(mVideoSafeSave.get())) &&
+                         (!mEncodeAudio || HasBytes(mAudioSafeSave.get())) &&
+                         (mEncodeVideo || mEncodeAudio);
+    if (mWriteSeparateFiles && !isWhole)
+        return Fail(kExport_MultiplexerFailed, "a stream was never written");
     if (mVideoSafeSave)
         mVideoSafeSave->Commit();
     if (mAudioSafeSave)
         mAudioSafeSave->Commit();
+    return kExport_Success;
 }
 
 int32_t H26xCodec::MuxToFile(bool usedHardware) {
@@ -211,8 +223,8 @@ int32_t H26xCodec::DoMPEG2Mux(SafeSavePtr video, SafeSavePtr audio) {
                                        PathOf(output), mEncodeAudio) != 0)
             return kExport_MultiplexerFailed;
         output.Commit();
-    } else {
-        CommitStreams();
+    } else if (const int32_t result = CommitStreams()) {
+        return result;
     }
     return FinishSessionFile() ? kExport_Success : kExport_Failed;
 }

@@ -77,8 +77,7 @@ int32_t H26xCodec::EncodeRows(const void* pixels, int32_t rowBytes) {
 }
 
 bool H26xCodec::NeedsRec2020Conversion(const PixelFormat& format) const {
-    return mRec2020 && !mHostColorCodes && format.Matrix() != YCbCrMatrix::Rec2020 &&
-           format.Matrix() != YCbCrMatrix::Rec2020PQ;
+    return mRec2020 && !mHostColorCodes && format.Matrix() != StreamMatrix(mHDR);
 }
 
 int32_t H26xCodec::PushVideoFrameKPix(KPixHand) {

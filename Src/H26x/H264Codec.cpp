@@ -96,8 +96,11 @@ int32_t H264Codec::CreateSoftwareVideoEncoder() {
     }
     settings.pass = mVideoPasses == 2 ? 1 : 0;
     mH264Settings = std::make_unique<h264_v_settings>(settings);
-    if (!MakeEncoder() || (mEncodeAudio && !mAudioEncoder))
-        return kExport_Failed;
+    if (!MakeEncoder())
+        return Fail(kExport_Failed, "the encoder refuses frames of ", mWidth, " x ", mHeight,
+                    " or their settings");
+    if (mEncodeAudio && !mAudioEncoder)
+        return Fail(kExport_Failed, "no audio encoder");
     return kExport_Success;
 }
 

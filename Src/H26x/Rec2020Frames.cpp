@@ -26,6 +26,8 @@ struct Strip {
     bool isPQ;
 
     bool Convert(const FrameRows& from, const FrameRows& to) const {
+        if (to.format.Matrix() == StreamMatrix(isPQ)) // the host knows these colours
+            return Copy(from, to, to.format);
         if (GetSampleLayout(to.format) == SampleLayout::VUYA32F)
             return ToFloats(from, to);
         const auto floats =
@@ -69,6 +71,10 @@ FrameRows RowsFrom(const FrameRows& frame, int32_t y) {
 }
 
 } // namespace
+
+YCbCrMatrix StreamMatrix(bool isPQ) {
+    return isPQ ? YCbCrMatrix::Rec2020PQ : YCbCrMatrix::Rec2020;
+}
 
 bool ConvertFrameForHDR(const FrameRows& from, const FrameRows& to, int32_t width, int32_t height,
                         bool isPQ) {

@@ -15,9 +15,12 @@ struct FrameRows {
     quonmediatypes::PixelFormat format;
 };
 
-// Into Rec. 2020's colours, with the transfer curve of PQ or of Rec. 709. The target's format says
-// how its samples lie, not in which colours they are. White becomes 100 cd/m² in PQ. False without
-// memory, or where the host has no conversion for a format.
+// What frames in a stream's own colours are called.
+quonmediatypes::YCbCrMatrix StreamMatrix(bool isPQ);
+
+// Into Rec. 2020's colours, with the transfer curve of PQ or of Rec. 709, also where the target's
+// format names others: not every layout has a name for these. White becomes 100 cd/m² in PQ. False
+// without memory, or where the host has no conversion for a format.
 bool ConvertFrameForHDR(const FrameRows& from, const FrameRows& to, int32_t width, int32_t height,
                         bool isPQ);
 

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <limits>
 #include <optional>
+#include <source_location>
 
 namespace Wendrix {
 
@@ -42,8 +43,9 @@ ProResRawSourceSettingsData ReadSettings(const PerFrameSettings& settings) {
     return data.version == 1 ? data.settings : ProResRawSourceSettingsData();
 }
 
-CodecErrorType RefuseFrame(const char* expression, const char* message) {
-    quoncore::debug::DoSimpleAssert("Src/MicrosoftMF/MFDecoder", __LINE__,
+CodecErrorType RefuseFrame(const char* expression, const char* message,
+                           const std::source_location& place = std::source_location::current()) {
+    quoncore::debug::DoSimpleAssert("Src/MicrosoftMF/MFDecoder", int(place.line()),
                                     "Wendrix::MFTDecoder::PopulateKPix", expression, message);
     return InvalidArgument;
 }

@@ -121,6 +121,15 @@ const CurveTable& Rec709Encoding() {
     return table;
 }
 
+// The matrix acts on the light of samples with Rec. 709's curve.
+void ChangeLight(const float* from, float* to, int32_t count, const PixelMatrix& matrix) {
+    const CurveTable& decode = Rec709Decoding();
+    const CurveTable& encode = Rec709Encoding();
+    ChangeColors(from, to, count, [&](__m128 pixel) {
+        return ApplyMirrored(encode, matrix.Apply(ApplyMirrored(decode, pixel)));
+    });
+}
+
 constexpr float kBrightestPQ = 10000;
 
 const CurveTable& PQEncoding() {
@@ -158,17 +167,21 @@ void PQColorSpace::ConvertPixelsFromRec709(const float* from, float* to, int32_t
     });
 }
 
-Rec2020ColorSpace::Rec2020ColorSpace() : mFromRec709(Between(kRec709, kRec2020)) {}
+Rec2020ColorSpace::Rec2020ColorSpace()
+    : mToRec709(Between(kRec2020, kRec709)), mFromRec709(Between(kRec709, kRec2020)) {}
 
 void Rec2020ColorSpace::ConvertPixelsFromRec709(const float* from, float* to, int32_t count,
                                                 bool isInCandelas, const CSMatrix& matrix) const {
     const CSMatrix toWhite = CSMatrix::Scale(isInCandelas ? 0.01f : 1);
-    const PixelMatrix whole = MakePixelMatrix(mFromRec709, Narrow(Widen(toWhite) * Widen(matrix)));
-    const CurveTable& decode = Rec709Decoding();
-    const CurveTable& encode = Rec709Encoding();
-    ChangeColors(from, to, count, [&](__m128 pixel) {
-        return ApplyMirrored(encode, whole.Apply(ApplyMirrored(decode, pixel)));
-    });
+    ChangeLight(from, to, count,
+                MakePixelMatrix(mFromRec709, Narrow(Widen(toWhite) * Widen(matrix))));
+}
+
+void Rec2020ColorSpace::ConvertPixelsToRec709(const float* from, float* to, int32_t count,
+                                              bool isInCandelas, const CSMatrix& matrix) const {
+    const CSMatrix fromWhite = CSMatrix::Scale(isInCandelas ? 100 : 1);
+    ChangeLight(from, to, count,
+                MakePixelMatrix(Narrow(Widen(matrix) * Widen(fromWhite)), mToRec709));
 }
 
 void Rec2020ColorSpace::ConvertPixelsFromRGBtoYUV(const float* from, float* to,

@@ -58,7 +58,7 @@ void ConvertPart(const Picture& from, const Picture& to, const Part& part) {
     if (color.ChangesLight() && !color.ChangesAlpha() && !color.ChangesColors() &&
         HasCommonForm(from.format) && HasCommonForm(to.format)) {
         ChangeLight(color, from, to, part, keepsAlpha);
-    } else if (!toLayout || color.ChangesAlpha() || color.ChangesLight()) {
+    } else if (!toLayout || color.ChangesAlpha() || color.ChangesLight() || color.ChangesSpace()) {
         RectConversion(FloatPath(from, to, color), from, to, part).Run();
     } else if (fromLayout) {
         const IntegerSource source(from.format, *fromLayout, to.format, *toLayout);

@@ -21,6 +21,15 @@ std::vector<PixelFormat> ListConvertible() {
     return formats;
 }
 
+// The plain pictures know matrices, but neither primaries nor PQ's curve.
+bool IsRec2020(const PixelFormat& format) {
+    return format.IsYCbCr() && format.Matrix() >= YCbCrMatrix::Rec2020;
+}
+
+bool HaveOneSpace(const PixelFormat& a, const PixelFormat& b) {
+    return IsRec2020(a) == IsRec2020(b) && (!IsRec2020(a) || a.Matrix() == b.Matrix());
+}
+
 // No symmetry, and chroma that is the same within two columns and four rows, as all kinds of
 // subsampling keep it: there only the brightness differs from pixel to pixel.
 Pixel MakePixel(int x, int y) {
@@ -88,7 +97,7 @@ TEST(Convert, AgreesWithPlainArithmeticForEveryPair) {
     for (const PixelFormat& from : formats) {
         ReferencePicture source = MakePicture(from, kWidth, kHeight);
         for (const PixelFormat& to : formats) {
-            if (from.IsLinearLight() && to.IsLinearLight())
+            if ((from.IsLinearLight() && to.IsLinearLight()) || !HaveOneSpace(from, to))
                 continue;
             const bool composited =
                 from.HasAlpha() && !to.HasAlpha() && from.Alpha() == AlphaType::Premultiplied;
@@ -174,6 +183,44 @@ TEST(Convert, KeepsGreyGrey) {
     }
 }
 
+// Numbers of ITU-R BT.2087 and SMPTE ST 2084, with white at 100 cd/m2. In one of the primaries a
+// matrix alone gives other ones.
+TEST(Convert, FollowsPrimariesAndCurveOfRec2020) {
+    struct Case {
+        std::array<uint8_t, 4> color; // B G R A
+        std::array<int, 3> rec2020;   // Y U V
+        std::array<int, 3> pq;
+    };
+    constexpr Case kCases[] = {{{255, 255, 255, 255}, {940, 512, 512}, {509, 512, 512}},
+                               {{0, 0, 255, 255}, {387, 371, 769}, {341, 446, 601}},
+                               {{0, 200, 0, 255}, {621, 303, 391}, {428, 435, 477}},
+                               {{160, 90, 30, 255}, {359, 639, 461}, {342, 557, 490}}};
+    constexpr int kWidth = 4, kHeight = 2, kRowBytes = 128;
+    for (const auto& [color, rec2020, pq] : kCases) {
+        std::vector<uint8_t> source, back(4 * kWidth * kHeight);
+        for (int i = 0; i < kWidth * kHeight; ++i)
+            source.insert(source.end(), color.begin(), color.end());
+        for (const auto& [format, expected] :
+             {std::pair{kPixelFormat_P010, rec2020}, std::pair{kPixelFormat_PO10, pq}}) {
+            std::vector<uint16_t> picture(PixelFormatSize(format, kWidth, kHeight) / 2);
+            ASSERT_EQ(Plexar_Convert(source.data(), 4 * kWidth, GetCode(kPixelFormat_bgra),
+                                     picture.data(), kRowBytes, GetCode(format), kWidth, kHeight,
+                                     4),
+                      0);
+            const size_t chroma = kRowBytes / 2 * kHeight;
+            EXPECT_NEAR(picture[0] >> 6, expected[0], 1) << format;
+            EXPECT_NEAR(picture[chroma] >> 6, expected[1], 1) << format;
+            EXPECT_NEAR(picture[chroma + 1] >> 6, expected[2], 1) << format;
+
+            ASSERT_EQ(Plexar_Convert(picture.data(), kRowBytes, GetCode(format), back.data(),
+                                     4 * kWidth, GetCode(kPixelFormat_bgra), kWidth, kHeight, 4),
+                      0);
+            for (size_t i = 0; i < 4; ++i)
+                EXPECT_NEAR(back[i], color[i], 4) << format << " sample " << i;
+        }
+    }
+}
+
 TEST(Convert, StoresLimitsForWhatIsOutOfRange) {
     const float nan = std::nanf("");
     const float source[12] = {-1, 2, 0.5f, nan, nan, 1e30f, -1e30f, 0, INFINITY, -INFINITY, 0, 3};
@@ -207,6 +254,8 @@ TEST(ConvertPart, ChangesOnlyThePart) {
     for (const PixelFormat& from :
          {kPixelFormat_bgra, kPixelFormat_v210, kPixelFormat_nv12, kPixelFormat_BGxL})
         for (const PixelFormat& to : ListConvertible()) {
+            if (!HaveOneSpace(from, to))
+                continue;
             ReferencePicture source = MakePicture(from, kWidth, kHeight);
             ReferencePicture target(to, kWidth, kHeight);
             const Pixel background{0.3, 0.5, 0.6, 1};

@@ -42,12 +42,11 @@ struct Case {
 
 TEST(ForeignFormats, HaveTheSamePixels) {
     constexpr Case kCases[] = {
-        {kPixelFormat_argb, AV_PIX_FMT_ARGB},     {kPixelFormat_BgrA, AV_PIX_FMT_BGRA64LE},
-        {kPixelFormat_uyvy, AV_PIX_FMT_UYVY422},  {kPixelFormat_uyv7, AV_PIX_FMT_UYVY422},
-        {kPixelFormat_yuy3, AV_PIX_FMT_YUYV422},  {kPixelFormat_nv12, AV_PIX_FMT_NV12},
-        {kPixelFormat_nv11, AV_PIX_FMT_NV12},     {kPixelFormat_p010, AV_PIX_FMT_P010LE},
-        {kPixelFormat_P010, AV_PIX_FMT_P010LE},   {kPixelFormat_sv22, AV_PIX_FMT_P216LE},
-        {kPixelFormat_y417, AV_PIX_FMT_AYUV64LE},
+        {kPixelFormat_argb, AV_PIX_FMT_ARGB},    {kPixelFormat_BgrA, AV_PIX_FMT_BGRA64LE},
+        {kPixelFormat_uyvy, AV_PIX_FMT_UYVY422}, {kPixelFormat_uyv7, AV_PIX_FMT_UYVY422},
+        {kPixelFormat_yuy3, AV_PIX_FMT_YUYV422}, {kPixelFormat_nv12, AV_PIX_FMT_NV12},
+        {kPixelFormat_nv11, AV_PIX_FMT_NV12},    {kPixelFormat_p010, AV_PIX_FMT_P010LE},
+        {kPixelFormat_sv22, AV_PIX_FMT_P216LE},  {kPixelFormat_y417, AV_PIX_FMT_AYUV64LE},
     };
     std::vector<uint8_t> source = MakeBGRA();
     for (const auto& [format, foreign] : kCases) {

@@ -188,6 +188,21 @@ TEST_F(SingleFailuresTest, SessionsExportOnce) {
     EXPECT_TRUE(FilesLeft().empty());
 }
 
+TEST_F(SingleFailuresTest, FilmsWithoutPicturesAreNone) {
+    for (const MuxType muxType : {MuxType::None, MuxType::MP4})
+        for (const bool startsPass : {false, true}) {
+            H26xSettings settings = Settings(Codec::H264);
+            settings.mMuxType = muxType;
+            const auto session = MakeSession(Codec::H264);
+            ASSERT_TRUE(session->Init(settings));
+            if (startsPass) {
+                ASSERT_EQ(session->StartVideoPass(0), 0);
+            }
+            EXPECT_EQ(session->Finish(0), kExport_MultiplexerFailed);
+            EXPECT_EQ(FilesLeft(), std::vector<std::string>{});
+        }
+}
+
 TEST_F(SingleFailuresTest, SecondPassesNeedTheFramesOfTheFirst) {
     for (const Codec codec : {Codec::H264, Codec::HEVC})
         for (const std::vector<int32_t>& passes : {std::vector{0, 1}, {1}, {2}, {-1}}) {

@@ -34,6 +34,12 @@ Samples::Picture RedAndWhite(int) {
     return picture;
 }
 
+// In the middle row, of 1023.
+int LumaAt(const Bytes& planes, int x) {
+    const size_t place = size_t(48 * 160 + x) * 2;
+    return planes.at(place) | planes.at(place + 1) << 8;
+}
+
 struct Case {
     Codec codec;
     bool isHDR;
@@ -61,12 +67,8 @@ TEST_P(HDRTest, WhiteAndCodesAreRight) {
     EXPECT_EQ(video["color_transfer"], wanted.transfer);
     EXPECT_EQ(video["color_space"], "bt2020nc");
     const Bytes planes = DecodePictures(File("film.mp4"), "yuv420p10le");
-    const auto lumaAt = [&](int x) {
-        const size_t place = size_t(48 * 160 + x) * 2;
-        return planes.at(place) | planes.at(place + 1) << 8;
-    };
-    EXPECT_NEAR(lumaAt(120), wanted.whiteLuma, 2);
-    EXPECT_NEAR(lumaAt(40), wanted.redLuma, 3);
+    EXPECT_NEAR(LumaAt(planes, 120), wanted.whiteLuma, 2);
+    EXPECT_NEAR(LumaAt(planes, 40), wanted.redLuma, 3);
 
     // As the streams carry them: ffprobe shows no display of H.264's.
     const Bytes trace = RunTool("ffmpeg -v verbose -i " + File("film.mp4").string() +
@@ -83,6 +85,42 @@ INSTANTIATE_TEST_SUITE_P(All, HDRTest,
                                          Case{Codec::HEVC, true, 509, 341, "smpte2084"},
                                          Case{Codec::H264, false, 940, 387, "bt709"},
                                          Case{Codec::HEVC, false, 940, 387, "bt709"}));
+
+// Hardware with 10 bits has formats for these colours. The host may convert into them, or leave it
+// to the session.
+TEST_F(ExportTest, FramesForDeepHardwareAreInTheStreamsColors) {
+    struct Case {
+        bool isHDR, hostConverts;
+        int whiteLuma, redLuma;
+    };
+    Pelmora::ForceGPUAcceleration(true);
+    const auto encoder = std::make_shared<FileEncoder>(CodecVendor::Intel, HwAccCodecType::HEVC);
+    EncoderManager::RegisterEncoder(encoder);
+    for (const Case& wanted :
+         {Case{true, true, 509, 341}, {true, false, 509, 341}, {false, false, 940, 387}}) {
+        H26xSettings settings = Settings(Codec::HEVC);
+        settings.mHeight = 96;
+        settings.mProfile = 2;
+        settings.mRec2020 = true;
+        settings.mHDR = wanted.isHDR;
+        settings.mPixCreatorSuite = &Tarvel::GetKPixCreatorSuite();
+        const auto session = MakeSession(Codec::HEVC);
+        ASSERT_TRUE(session->Init(settings));
+        const auto format = Pelmora::SDKToMorlundPixelFormat(session->FinalPixelFormat());
+        Samples::Picture picture = RedAndWhite(0);
+        if (wanted.hostConverts)
+            picture = picture.ConvertedTo(format);
+        ASSERT_EQ(session->StartVideoPass(0), 0);
+        ASSERT_EQ(session->PushVideoFrameKPixWithRepeatCount(picture.Handle(), 3), 0);
+        ASSERT_EQ(session->Finish(0), 0);
+        EXPECT_EQ(encoder->FramesPushed(), 3);
+        const Bytes planes = DecodePictures(File("film.mp4"), "yuv420p10le");
+        EXPECT_NEAR(LumaAt(planes, 120), wanted.whiteLuma, 2);
+        EXPECT_NEAR(LumaAt(planes, 40), wanted.redLuma, 3);
+    }
+    EncoderManager::Terminate();
+    Pelmora::ForceGPUAcceleration(std::nullopt);
+}
 
 // Hardware with 8 bits takes no frames in Rec. 2020: the session converts them back into its
 // format, pixel buffers as well (Intel).

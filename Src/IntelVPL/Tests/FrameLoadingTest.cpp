@@ -178,9 +178,11 @@ TEST(FrameLoading, BringsEveryFormatIntoEverySurface) {
                 EXPECT_TRUE(surface.IsUntouched());
             else if (source.layout == target.layout)
                 ExpectCopy(surface, frame);
-            else if (target.layout == SampleLayout::BGRA8)
-                ExpectRGB(surface, tolerance);
-            else // small pictures in RGB are BT.601
+            else if (target.layout == SampleLayout::BGRA8) {
+                // The drawn pixels have Rec. 709's primaries, whatever the format.
+                if (source.format.Matrix() <= YCbCrMatrix::BT709)
+                    ExpectRGB(surface, tolerance);
+            } else // small pictures in RGB are BT.601
                 ExpectPlanes(surface,
                              source.format.IsYCbCr() ? source.format.Matrix() : YCbCrMatrix::BT601,
                              tolerance);

@@ -2,6 +2,7 @@
 
 #include <FFmpegBridge/Planes.h>
 #include <Plexar/Convert.h>
+#include <Plexar/Copy.h>
 
 #include <algorithm>
 
@@ -99,6 +100,10 @@ YCbCrCoding SourceCoding(const Picture& picture, const Levels& levels, const Pix
     return coding;
 }
 
+bool IsRec2020(const PixelFormat& format) {
+    return format.IsYCbCr() && MatrixOf(format) == ColorMatrix::BT2020;
+}
+
 bool Convert(const Picture& picture, const Levels& levels, const PixelFormat& format,
              const PictureTarget& target) {
     const YCbCrCoding source = SourceCoding(picture, levels, format);
@@ -124,6 +129,9 @@ bool PictureWriter::Write(const Picture& picture, const Levels& levels,
         return mScaler.Scale(view, scaled) && Write(resized, levels, destination);
     }
 
+    if (IsRec2020(destination.format) && !levels.toFullRange &&
+        SourceCoding(picture, levels, destination.format).matrix != ColorMatrix::BT2020)
+        return WriteInRec2020(picture, levels, destination);
     const SampleLayout layout = quonmediatypes::GetSampleLayout(destination.format);
     const auto known = std::ranges::find(kLayouts, layout, &LayoutFormat::layout);
     if (known == std::end(kLayouts))
@@ -159,6 +167,36 @@ bool PictureWriter::WriteThroughHost(const Picture& picture, const Levels& level
                           destination.rowBytes[0],
                           Plexar_QUONPixelFormatToPlexarPixelFormat(destination.format),
                           destination.width, destination.height, kQuality) == kPlexar_Success;
+}
+
+// Primaries and curve are the host's matter. All of its formats in Rec. 2020 have two planes.
+bool PictureWriter::WriteInRec2020(const Picture& picture, const Levels& levels,
+                                   const Destination& destination) {
+    using namespace quonmediatypes;
+    const PixelFormat& format = destination.format;
+    const int32_t width = destination.width, height = destination.height;
+    const int32_t rec709RowBytes = UncompressedPixelFormatRowBytes(kPixelFormat_y417, width);
+    const int32_t rowBytes = UncompressedPixelFormatRowBytes(format, width);
+    mHostPixels.resize(PixelFormatSize(kPixelFormat_y417, width, height));
+    std::vector<uint8_t> planes(PixelFormatSize(format, width, height));
+    const Destination rec709{
+        {mHostPixels.data()}, {rec709RowBytes}, kPixelFormat_y417, width, height};
+    Levels between = levels;
+    between.keepsVideoRange = levels.keepsVideoRange && format.IsVideoRange();
+    constexpr int32_t kQuality = 4, kSampleBytes = 2;
+    const int32_t rowLength = (width + width % 2) * kSampleBytes;
+    return !planes.empty() && Write(picture, between, rec709) &&
+           Plexar_Convert(mHostPixels.data(), rec709RowBytes,
+                          Plexar_QUONPixelFormatToPlexarPixelFormat(kPixelFormat_y417),
+                          planes.data(), rowBytes,
+                          Plexar_QUONPixelFormatToPlexarPixelFormat(format), width, height,
+                          kQuality) == kPlexar_Success &&
+           Plexar_CopyPlane(planes.data(), rowBytes, destination.planes[0],
+                            int32_t(destination.rowBytes[0]), width * kSampleBytes,
+                            height) == kPlexar_Success &&
+           Plexar_CopyPlane(planes.data() + size_t(rowBytes) * size_t(height), rowBytes,
+                            destination.planes[1], int32_t(destination.rowBytes[1]), rowLength,
+                            (height + 1) / 2) == kPlexar_Success;
 }
 
 } // namespace Vintrel

@@ -37,6 +37,8 @@ public:
                const Destination& destination);
 
 private:
+    bool WriteInRec2020(const FFmpegBridge::Picture& picture, const Levels& levels,
+                        const Destination& destination);
     bool WriteThroughHost(const FFmpegBridge::Picture& picture, const Levels& levels,
                           const Destination& destination);
 

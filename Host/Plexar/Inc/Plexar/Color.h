@@ -50,10 +50,14 @@ public:
     // place allowed.
     void ConvertPixelsFromRec709(const float* from, float* to, int32_t count, bool isInCandelas,
                                  const CSMatrix& matrix) const;
+    // The way back, in the opposite order.
+    void ConvertPixelsToRec709(const float* from, float* to, int32_t count, bool isInCandelas,
+                               const CSMatrix& matrix) const;
     // Into V, U, Y, x: Y from 0 to 1, chroma from -0.5 to 0.5. In place allowed.
     void ConvertPixelsFromRGBtoYUV(const float* from, float* to, int32_t count) const;
 
 private:
+    CSMatrix mToRec709;
     CSMatrix mFromRec709;
 };
 

@@ -10,8 +10,9 @@
 
 // Between any two formats with a code; equal ones are copied. Planar pictures are one block laid
 // out as Plexar_GetPlanarBuffers says, and their row bytes are those of the luma plane. Matrix,
-// range, linear light and premultiplication follow the formats; a fourth sample that isn't alpha
-// becomes white. Source and target must not overlap. `quality` is 4.
+// range, linear light and premultiplication follow the formats, as do primaries and curve of Rec.
+// 2020 and PQ, where white is 100 cd/m2; a fourth sample that isn't alpha becomes white. Source and
+// target must not overlap. `quality` is 4.
 QUON_API int32_t Plexar_Convert(const void* from, int32_t fromRowBytes,
                                 Plexar_PixelFormat fromFormat, void* to, int32_t toRowBytes,
                                 Plexar_PixelFormat toFormat, int32_t width, int32_t height,

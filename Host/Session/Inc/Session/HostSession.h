@@ -13,10 +13,10 @@ class QUON_API HostSession {
 public:
     struct Settings {
         // The codec library's own end, for example Wendrix::Terminate.
-        std::function<void()> terminateLibrary;
+        std::function<void()> terminateLibrary = {};
         // Entries of the debug database, one key=value a line; lines that begin with # are
         // comments.
-        std::filesystem::path debugEntries;
+        std::filesystem::path debugEntries = {};
     };
 
     // Runs the initialisers of every library that is loaded.
