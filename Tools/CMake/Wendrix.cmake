@@ -199,7 +199,9 @@ function(wendrix_benchmarks)
         add_executable(${name} EXCLUDE_FROM_ALL ${program} ${support})
         set_target_properties(${name} PROPERTIES
             RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bench)
-        target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc)
+        target_include_directories(${name} PRIVATE
+            ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc
+            ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../../Benchmarks/Support)
         target_link_libraries(${name} PRIVATE ${arg_LINK} Threads::Threads)
         target_link_options(${name} PRIVATE LINKER:--no-as-needed)
         add_dependencies(Benchmarks ${name})

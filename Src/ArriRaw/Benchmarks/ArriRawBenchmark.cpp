@@ -5,9 +5,9 @@
 #include "ArriRaw/HdeDecoder.h"
 #include "ArriRaw/HdeDecoderFactory.h"
 #include "ArriRaw/ProcessingChain.h"
-#include "Framework/ParallelFor.h"
 
 #include <ArriImageSDK/Camera.h>
+#include <FrameFilling.h>
 #include <HDEDecoder/Encoder.h>
 #include <Samples/Coding.h>
 #include <Samples/MovingPicture.h>
@@ -80,18 +80,6 @@ private:
     const CpuDevice mDevice;
 };
 
-// As many bytes as the decompressor reads and writes.
-void FillFrame(const Transform::IAsyncSample& sample, const Picture& picture) {
-    const auto height = size_t(picture.Height());
-    const size_t rowBytes = sample.memory()->size() / height;
-    Framework::ParallelFor(height, [&](size_t y) {
-        uint8_t* const row = picture.Row(int(y));
-        std::memcpy(row, static_cast<const uint8_t*>(sample.memory()->data()) + y * rowBytes,
-                    rowBytes);
-        std::memset(row + rowBytes, 0, picture.Size() / height - rowBytes);
-    });
-}
-
 void MeasureKind(const Kind& kind, int width, int height) {
     const Stream stream = kind.make(DrawFilm(1, width, height));
     const Frame& frame = stream.frames.front();
@@ -101,8 +89,11 @@ void MeasureKind(const Kind& kind, int width, int height) {
     const std::string name = kind.name + ", " + std::to_string(width);
     const auto decode = [&] { Check(decompressor.Decode(frame, picture) == CodecErrorType::None); };
     PrintSpeedRatio((name + ", SDK alone").c_str(), decode, [&] { direct.Decode(frame); });
-    PrintSpeedRatio((name + ", and a frame").c_str(), decode,
-                    [&] { FillFrame(*direct.Decode(frame), picture); });
+    PrintSpeedRatio((name + ", and a frame").c_str(), decode, [&] {
+        const auto sample = direct.Decode(frame);
+        const size_t rowBytes = sample->memory()->size() / size_t(height);
+        FillFrame(sample->memory()->data(), rowBytes, rowBytes, picture);
+    });
 }
 
 void MeasureCopies(int width, int height) {

@@ -3,9 +3,9 @@
 #include "CanonRaw/CanonSDKRuntime.h"
 #include "CanonRaw/HeaderPack.h"
 #include "CanonRaw/StageSettings.h"
-#include "Framework/ParallelFor.h"
 #include "Wendrix/CanonRaw.h"
 
+#include <FrameFilling.h>
 #include <quonmediatypes/PixelFormat.h>
 #include <Samples/Coding.h>
 #include <Samples/MovingPicture.h>
@@ -13,6 +13,7 @@
 #include <SpeedRatio.h>
 
 #include <cstring>
+#include <span>
 #include <stdexcept>
 #include <string>
 
@@ -46,7 +47,7 @@ public:
         CrmReleaseProcessRef(mDeveloper);
     }
 
-    void Decode() {
+    std::span<const uint8_t> Decode() {
         const Samples::Frame& frame = mStream.frames.front();
         const uint32_t width = mImage.width / mImage.scale;
         uint32_t written = 0;
@@ -63,17 +64,7 @@ public:
                           mPixels.bits, mPixels.channels, width * mPixels.BytesPerPixel(),
                           mPixels.layout, mSamples.data(), uint32_t(mSamples.size() * 2),
                           &colors.settings, &second, mPack.Data(), mPack.Size()) == CRM_OK);
-    }
-
-    // As many bytes as the decompressor reads and writes.
-    void FillFrame(const Samples::Picture& picture) const {
-        const auto height = size_t(picture.Height());
-        const size_t rowBytes = mOutput.size() / height;
-        Framework::ParallelFor(height, [&](size_t y) {
-            uint8_t* const row = picture.Row(int(y));
-            std::memcpy(row, mOutput.data() + y * rowBytes, rowBytes);
-            std::memset(row + rowBytes, 0, picture.Size() / height - rowBytes);
-        });
+        return mOutput;
     }
 
 private:
@@ -109,8 +100,9 @@ void Measure(const Samples::Stream& stream, const char* name, const PixelFormat&
     PrintSpeedRatio(name, decode, [&] { direct.Decode(); });
     if (format.IsFloat())
         PrintSpeedRatio((std::string(name) + ", and a frame").c_str(), decode, [&] {
-            direct.Decode();
-            direct.FillFrame(picture);
+            const std::span<const uint8_t> rows = direct.Decode();
+            const size_t rowBytes = rows.size() / size_t(picture.Height());
+            FillFrame(rows.data(), rowBytes, rowBytes, picture);
         });
 }
 

@@ -1,5 +1,6 @@
 // The decompressor at 1920 x 1080, beside the decoder library called directly and beside libavcodec
 // on all processors, which stops at its own planes.
+#include <FrameFilling.h>
 #include <ProResOpt/ProResDecoderInterface.h>
 #include <Samples/FFmpegCodec.h>
 #include <Samples/MovingPicture.h>
@@ -27,6 +28,7 @@ struct Case {
     const char* coded;
     uint32_t tag;
     int reduction = 0;
+    int directBytes = 0; // a pixel, where the frame has more than the library writes
 };
 constexpr char k422[] = "yuv422p10le", k4444[] = "yuva444p10le";
 constexpr uint32_t k422Tag = Samples::ContainerTag("apch"),
@@ -35,14 +37,14 @@ const Case kCases[] = {
     {"422 to uyv7", kPixelFormat_uyv7, Coding::YCbCr, 8, k422, k422Tag},
     {"422 to v211", kPixelFormat_v211, Coding::YCbCr, 10, k422, k422Tag},
     {"422 to argb", kPixelFormat_argb, Coding::RGB, 8, k422, k422Tag},
-    {"422 to UYv7", kPixelFormat_UYv7, Coding::YCbCr, 16, k422, k422Tag},
-    {"422 to VUYA", kPixelFormat_VUYA, Coding::YCbCr, 8, k422, k422Tag},
+    {"422 to UYv7", kPixelFormat_UYv7, Coding::YCbCr, 16, k422, k422Tag, 0, 4},
+    {"422 to VUYA", kPixelFormat_VUYA, Coding::YCbCr, 8, k422, k422Tag, 0, 2},
     {"422 to v211, half size", kPixelFormat_v211, Coding::YCbCr, 10, k422, k422Tag, 1},
     {"422 to uyv7, half size", kPixelFormat_uyv7, Coding::YCbCr, 8, k422, k422Tag, 1},
     {"4444 to Argb", kPixelFormat_Argb, Coding::RGB, 15, k4444, k4444Tag},
     {"4444 to VUYA", kPixelFormat_VUYA, Coding::YCbCr, 8, k4444, k4444Tag},
     {"4444 to y417", kPixelFormat_y417, Coding::YCbCr, 16, k4444, k4444Tag},
-    {"4444 to vUYa", kPixelFormat_vUYa, Coding::YCbCr, 16, k4444, k4444Tag},
+    {"4444 to vUYa", kPixelFormat_vUYa, Coding::YCbCr, 16, k4444, k4444Tag, 0, 8},
     {"4444 to v211", kPixelFormat_v211, Coding::YCbCr, 10, k4444, k4444Tag},
 };
 
@@ -82,6 +84,11 @@ void Measure(const Case& c, const Samples::Frame& frame) {
     Samples::FFmpegDecoder peer({.codec = "prores", .codecTag = c.tag, .threads = 0});
     const std::string name = c.name;
     PrintSpeedRatio((name + " / library").c_str(), decompress, decodeDirectly);
+    if (c.directBytes > 0)
+        PrintSpeedRatio((name + " / library and frame").c_str(), decompress, [&] {
+            decodeDirectly();
+            FillFrame(memory.data(), size_t(width) * 8, size_t(width * c.directBytes), picture);
+        });
     PrintSpeedRatio((name + " / libavcodec").c_str(), decompress, [&] { peer.Decode(frame); });
 }
 
