@@ -59,6 +59,9 @@ TEST_F(DecoderFunctionsTest, RefusesWhatACallerMayNotAsk) {
     EXPECT_EQ(JexJPEGDecoderSetUpsampling(decoder, 213), eJexJPEGErrorInvalidArgument);
     EXPECT_EQ(JexJPEGDecoderDecodeScaled(decoder, 7, &canvas.layout, 8, 8),
               eJexJPEGErrorInvalidArgument);
+    // Half the size needs a decoder that was made for it: this one fills four times the memory.
+    EXPECT_EQ(JexJPEGDecoderDecodeScaled(decoder, 7, &canvas.layout, 2, 2),
+              eJexJPEGErrorInvalidArgument);
     // A colour type that this image hasn't got, and planes that aren't there.
     EXPECT_EQ(JexJPEGDecoderDecode(decoder, eJexJPEGColorFourComponents, &canvas.layout),
               eJexJPEGErrorInvalidArgument);

@@ -149,6 +149,11 @@ const Damage kDamages[] = {
      eJexJPEGErrorDataEndsEarly, 0},
     {"cut in a component's scan", kScanPerComponent,
      [](Bytes& s) { CutAt(s, FindMarker(s, kSOS, 2) + 40); }, eJexJPEGErrorDataEndsEarly, 0},
+    {"cut between two components' scans", kScanPerComponent,
+     [](Bytes& s) { CutAt(s, FindMarker(s, kSOS, 1)); }, eJexJPEGErrorDataEndsEarly, 0},
+    {"a component without a scan", kScanPerComponent,
+     [](Bytes& s) { Erase(s, FindMarker(s, kSOS, 1), FindMarker(s, kSOS, 2)); },
+     eJexJPEGErrorDataEndsEarly, 0},
     {"end marker in the data", kPlain,
      [](Bytes& s) {
          Insert(s, FindMarker(s, kSOS) + 400, {0xFF, kEOI});

@@ -108,7 +108,8 @@ int32_t JexJPEGDecoderReadHeaderAndTables(JexJPEGDecoder* decoder,
 
 int32_t JexJPEGDecoderDecode(JexJPEGDecoder* decoder, uint32_t colorType,
                              const JexJPEGPlaneLayout* layout);
-// Row r of the reduced image goes to r row steps from the layout's first row.
+// Row r of the reduced image goes to r row steps from the layout's first row. A decoder that was
+// made for another size refuses the pair.
 int32_t JexJPEGDecoderDecodeScaled(JexJPEGDecoder* decoder, uint32_t colorType,
                                    const JexJPEGPlaneLayout* layout, uint16_t first,
                                    uint16_t second);

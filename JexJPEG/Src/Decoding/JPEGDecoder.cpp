@@ -397,6 +397,13 @@ void JPEGDecoder::ReadScans(WholeImage& image) {
         else
             image.DecodeSequentialScan(scan, *mReader, mDelivery);
     } while (mParser.ReadMarkers());
+
+    // Without chroma an image would pass for a grey one.
+    const bool lacksComponent =
+        std::any_of(mStream.componentTables, mStream.componentTables + mStream.frame.componentCount,
+                    [](const QuantTableRecord& bound) { return !bound.defined; });
+    if (lacksComponent && !mRecovery.Accepts(eJexJPEGErrorDataEndsEarly))
+        ThrowError(eJexJPEGErrorDataEndsEarly);
 }
 
 void JPEGDecoder::SetContentHandler(DecodeContentHandler* handler) {

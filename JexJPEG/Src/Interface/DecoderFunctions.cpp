@@ -14,6 +14,7 @@ using namespace JexJPEG::Impl;
 struct JexJPEGDecoder final : JPEGAllocator {
     std::unique_ptr<JPEGStreamData> data; // of a memory source; the decoder reads it
     std::unique_ptr<JPEGDecoderBase> decoder;
+    CreationMode mode = CreationMode::Normal;
 };
 
 namespace {
@@ -43,6 +44,7 @@ int32_t CreateFromReader(const Source& source, const JexJPEGDecoderOptions* opti
             ThrowInvalidArgument();
         auto handle = std::make_unique<JexJPEGDecoder>();
         handle->decoder = MakeDecoder(source, *options, tolerant, warningHandler);
+        handle->mode = source.mode;
         *decoder = handle.release();
     });
 }
@@ -57,6 +59,7 @@ int32_t CreateFromMemory(const JexJPEGMemorySource* source, const JexJPEGDecoder
         handle->data = std::make_unique<JPEGStreamData>(*source);
         const JexJPEGReader reader = handle->data->Reader();
         handle->decoder = MakeDecoder({&reader, true, mode}, *options, tolerant, warningHandler);
+        handle->mode = mode;
         *decoder = handle.release();
     });
 }
@@ -212,6 +215,9 @@ int32_t JexJPEGDecoderDecodeScaled(JexJPEGDecoder* decoder, uint32_t colorType,
                                    uint16_t second) {
     const ScalePair* pair = FindScalePair(first, second);
     if (!decoder || !layout || !pair || pair->mode == CreationMode::Eighth)
+        return eJexJPEGErrorInvalidArgument;
+    // The caller's planes are as small as the pair says.
+    if (IsReduced(pair->mode) && pair->mode != decoder->mode)
         return eJexJPEGErrorInvalidArgument;
     return GuardAllocating([&] { decoder->decoder->DecodeInto(colorType, *layout); });
 }

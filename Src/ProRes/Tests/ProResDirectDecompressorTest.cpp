@@ -136,9 +136,9 @@ TEST_F(ProResDecoding, WhatIsRefused) {
         return changed;
     };
     const auto behind = [&](uint32_t count, size_t bytes) {
-        Bytes changed(bytes + frame.size());
+        Bytes changed(bytes);
         std::memcpy(changed.data(), &count, sizeof(count));
-        std::copy(frame.begin(), frame.end(), changed.begin() + ptrdiff_t(bytes));
+        changed.insert(changed.end(), frame.begin(), frame.end());
         return changed;
     };
     const struct {
