@@ -136,9 +136,9 @@ TEST_F(ProResDecoding, WhatIsRefused) {
         return changed;
     };
     const auto behind = [&](uint32_t count, size_t bytes) {
-        Bytes changed(bytes);
+        Bytes changed = frame;
+        changed.insert(changed.begin(), bytes, 0);
         std::memcpy(changed.data(), &count, sizeof(count));
-        changed.insert(changed.end(), frame.begin(), frame.end());
         return changed;
     };
     const struct {
