@@ -49,10 +49,11 @@ CodecErrorType AnimationCompressor::GetSupportedPixelFormats(PixelFormats& forma
 }
 
 CodecErrorType AnimationCompressor::BeginCompression(int width, int height, bool hasAlpha, int,
-                                                     PixelFormat, const CodecParameters&) {
+                                                     PixelFormat format, const CodecParameters&) {
     mWidth = width;
     mHeight = height;
     mHasAlpha = hasAlpha;
+    mFormat = format;
     return CodecErrorType::None;
 }
 
@@ -64,6 +65,10 @@ CodecErrorType AnimationCompressor::CompressPixels(const void* pixels, size_t pi
     if (!pixels || mWidth <= 0 || mHeight <= 0)
         return Fail(kTraceCategory, CodecErrorType::InvalidArgument,
                     "no picture: ", pixels ? "" : "no pixels, ", mWidth, " x ", mHeight);
+    using enum quonmediatypes::SampleLayout;
+    if (const auto layout = GetSampleLayout(mFormat); layout != ARGB8 && layout != Unknown)
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, "unsupported pixel format ",
+                    mFormat);
     const size_t largest = Animation::LargestFrame(mWidth, mHeight, mHasAlpha);
     if (largest == 0)
         return Fail(kTraceCategory, CodecErrorType::Failed, mWidth, " x ", mHeight,
@@ -154,6 +159,9 @@ CodecErrorType AnimationDecompressor::Decode(const void* data, size_t size, int 
         return Fail(kTraceCategory, CodecErrorType::InvalidArgument,
                     "no room in the pixel buffer for ", width, " x ", height, " pixels of ",
                     format);
+    if (mBitDepth != 24 && mBitDepth != 32)
+        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, "unsupported depth ",
+                    mBitDepth);
     const std::span frame(static_cast<const uint8_t*>(data), size);
     return mHasDeltaFrames ? DecodeSample(frame, *rows, width, height)
                            : DecodeKeyFrame(frame, *rows, width, height);
@@ -162,9 +170,6 @@ CodecErrorType AnimationDecompressor::Decode(const void* data, size_t size, int 
 CodecErrorType AnimationDecompressor::DecodeKeyFrame(std::span<const uint8_t> frame,
                                                      const Framework::PixelRows& rows, int width,
                                                      int height) const {
-    if (mBitDepth != 24 && mBitDepth != 32)
-        return Fail(kTraceCategory, CodecErrorType::InvalidArgument, "unsupported depth ",
-                    mBitDepth);
     switch (Animation::ReadFrame(frame, mBitDepth, rows, width, height)) {
     case Animation::FrameResult::Complete:
         return CodecErrorType::None;
@@ -183,10 +188,10 @@ CodecErrorType AnimationDecompressor::DecodeSample(std::span<const uint8_t> samp
                                                    int height) {
     if (!mContext)
         return Fail(kTraceCategory, CodecErrorType::Failed, "BeginDecompression opened no decoder");
-    // FFmpeg would accept it, and the frames that follow would build on half a picture.
-    if (Animation::IsCutOff(sample))
-        return Fail(kTraceCategory, CodecErrorType::Failed, "cut off after ", sample.size(),
-                    " bytes");
+    // FFmpeg would accept it, and the frames that follow would build on a wrong picture.
+    if (Animation::IsDamagedDelta(sample, mBitDepth, Width(), Height()))
+        return Fail(kTraceCategory, CodecErrorType::Failed, "a cut or damaged frame of ",
+                    sample.size(), " bytes, for ", Width(), " x ", Height());
 
     const auto freePacket = [this](AVPacket* packet) { mFFmpeg.av_packet_free(&packet); };
     const auto freeFrame = [this](AVFrame* frame) { mFFmpeg.av_frame_free(&frame); };

@@ -14,7 +14,7 @@ namespace Wendrix {
 class AnimationCompressor : public CompressorBase {
 public:
     CodecErrorType GetSupportedPixelFormats(PixelFormats& formats) override;
-    // The flag keeps alpha: depth 32 instead of 24.
+    // The flag keeps alpha: depth 32 instead of 24. Hosts may leave the format out.
     CodecErrorType BeginCompression(int width, int height, bool hasAlpha, int quality,
                                     quonmediatypes::PixelFormat format,
                                     const CodecParameters& parameters) override;
@@ -26,6 +26,7 @@ private:
     int mWidth = 0;
     int mHeight = 0;
     bool mHasAlpha = false;
+    quonmediatypes::PixelFormat mFormat;
 };
 
 // Reads streams of key frames itself; streams with delta frames go through FFmpeg, whose context

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 #include <emmintrin.h>
+#include <optional>
 
 namespace Wendrix::Animation {
 
@@ -14,6 +15,7 @@ constexpr int kLongestRun = 128;
 constexpr int8_t kEndOfLine = -1;
 constexpr uint32_t kSizeFlag = 0x40000000;
 constexpr uint16_t kHasLineRange = 0x0008;
+constexpr size_t kSmallestFrame = 8; // shorter ones have no lines
 
 // How a pixel of one depth lies in the stream and in the 'argb' picture, whose alpha is its lowest
 // byte.
@@ -121,20 +123,22 @@ private:
 
 enum class Line { Complete, WithoutPixels, EndOfFrame, Damaged };
 
-template<int Bytes>
-Line DecodeLine(Reader& input, uint8_t* output, int room) {
+// Follows the codes of a line, and hands on each literal and run: put(x, pixels, stored, count)
+// gets the column, the pixels as they are stored, how many those are, and how many they fill.
+template<int Bytes, typename Put>
+Line FollowLine(Reader& input, int width, int longestSkip, const Put& put) {
     bool atStart = true, hasPixels = false;
+    int x = 0;
     for (int8_t code = 0;;) {
         if (code == 0) {
             if (!input.Has(1))
                 return Line::Damaged;
-            const int skip = int8_t(input.TakeByte());
+            const int skip = input.TakeByte();
             if (skip == 0 && atStart)
                 return Line::EndOfFrame;
-            if (skip < 1 || skip - 1 > room)
+            if (skip < 1 || skip > longestSkip || skip - 1 > width - x)
                 return Line::Damaged;
-            output += 4 * (skip - 1);
-            room -= skip - 1;
+            x += skip - 1;
             atStart = false;
         }
         if (!input.Has(1))
@@ -144,19 +148,55 @@ Line DecodeLine(Reader& input, uint8_t* output, int room) {
             return hasPixels ? Line::Complete : Line::WithoutPixels;
         const int count = code < 0 ? -code : code;
         const int stored = code < 0 ? 1 : count;
-        if (count > room || !input.Has(size_t(stored) * Bytes))
+        if (count > width - x || !input.Has(size_t(stored) * Bytes))
             return Line::Damaged;
-        Pixels<Bytes>::Read(input.Take(size_t(stored) * Bytes), stored, output);
-        if (code < 0) {
-            uint32_t pixel;
-            std::memcpy(&pixel, output, 4);
-            for (int i = 1; i < count; ++i)
-                std::memcpy(output + 4 * i, &pixel, 4);
-        }
-        output += 4 * count;
-        room -= count;
+        put(x, input.Take(size_t(stored) * Bytes), stored, count);
+        x += count;
         hasPixels |= count > 0;
     }
+}
+
+template<int Bytes>
+Line DecodeLine(Reader& input, uint8_t* row, int width) {
+    constexpr int kLongestSkip = 127;
+    const auto put = [row](int x, const uint8_t* pixels, int stored, int count) {
+        uint8_t* const output = row + 4 * size_t(x);
+        Pixels<Bytes>::Read(pixels, stored, output);
+        if (stored == count)
+            return;
+        uint32_t pixel;
+        std::memcpy(&pixel, output, 4);
+        for (int i = 1; i < count; ++i)
+            std::memcpy(output + 4 * i, &pixel, 4);
+    };
+    return FollowLine<Bytes>(input, width, kLongestSkip, put);
+}
+
+template<int Bytes>
+Line CheckLine(Reader& input, int width) {
+    constexpr int kLongestSkip = 255; // delta frames of other programs use the whole byte
+    return FollowLine<Bytes>(input, width, kLongestSkip, [](int, const uint8_t*, int, int) {});
+}
+
+struct LineRange {
+    int first;
+    int count;
+};
+
+// Reads what stands between the size and the lines of a frame that isn't too small. Empty when that
+// is cut off or names lines that the picture doesn't have.
+std::optional<LineRange> ReadLineRange(Reader& input, int height) {
+    if (!(input.TakeU16() & kHasLineRange))
+        return LineRange{0, height};
+    if (!input.Has(8))
+        return std::nullopt;
+    const int first = input.TakeU16();
+    input.TakeU16();
+    const int count = input.TakeU16();
+    input.TakeU16();
+    if (first + count > height)
+        return std::nullopt;
+    return LineRange{first, count};
 }
 
 } // namespace
@@ -209,32 +249,37 @@ size_t WriteFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, int heigh
     return size;
 }
 
-bool IsCutOff(std::span<const uint8_t> frame) {
+bool IsDamagedDelta(std::span<const uint8_t> frame, int depth, int width, int height) {
     Reader input(frame);
-    return !input.Has(4) || (input.TakeU32() & ~kSizeFlag) > frame.size();
+    if (!input.Has(4) || (input.TakeU32() & ~kSizeFlag) > frame.size())
+        return true;
+    if (frame.size() < kSmallestFrame)
+        return false;
+    const auto lines = ReadLineRange(input, height);
+    if (!lines)
+        return true;
+    // The last lines may be missing: they stay as they are.
+    for (int i = 0; i < lines->count && input.Has(1); ++i) {
+        const Line line = depth == 32 ? CheckLine<4>(input, width) : CheckLine<3>(input, width);
+        if (line == Line::EndOfFrame)
+            return false;
+        if (line == Line::Damaged)
+            return true;
+    }
+    return false;
 }
 
 FrameResult ReadFrame(std::span<const uint8_t> frame, int depth, Framework::PixelRows rows,
                       int width, int height) {
-    constexpr uint32_t kSmallestFrame = 8; // shorter ones have no lines
     Reader input(frame);
     if (!input.Has(kSmallestFrame) || (input.TakeU32() & ~kSizeFlag) < kSmallestFrame)
         return FrameResult::Unreadable;
-
-    int first = 0, count = height;
-    if (input.TakeU16() & kHasLineRange) {
-        if (!input.Has(8))
-            return FrameResult::Unreadable;
-        first = input.TakeU16();
-        input.TakeU16();
-        count = input.TakeU16();
-        input.TakeU16();
-        if (first + count > height)
-            return FrameResult::Unreadable;
-    }
+    const auto lines = ReadLineRange(input, height);
+    if (!lines)
+        return FrameResult::Unreadable;
 
     bool hasPixels = false;
-    for (int y = first; y < first + count; ++y) {
+    for (int y = lines->first; y < lines->first + lines->count; ++y) {
         uint8_t* row = rows.Row(y);
         const Line line =
             depth == 32 ? DecodeLine<4>(input, row, width) : DecodeLine<3>(input, row, width);

@@ -30,8 +30,8 @@ size_t LargestFrame(int width, int height, bool hasAlpha);
 size_t WriteFrame(const uint8_t* topRow, ptrdiff_t rowStep, int width, int height, bool hasAlpha,
                   uint8_t* output);
 
-// Whether bytes are missing from what the frame says is its size.
-bool IsCutOff(std::span<const uint8_t> frame);
+// Whether a frame of a stream with delta frames is cut off, or has codes that leave their line.
+bool IsDamagedDelta(std::span<const uint8_t> frame, int depth, int width, int height);
 
 enum class FrameResult {
     Complete,

@@ -37,8 +37,9 @@ struct BlockFormat {
     BlockRowDecoder* decodeRow;
 
     size_t RowBytes(int width) const { return CountBlocks(width) * blockBytes; }
-    bool IsComplete(const Texture& texture, int width, int height) const {
-        return texture.size >= RowBytes(width) * CountBlocks(height);
+    // A larger texture has longer rows: it is that of another size.
+    bool Fits(const Texture& texture, int width, int height) const {
+        return texture.size == RowBytes(width) * CountBlocks(height);
     }
 };
 constexpr BlockFormat kColorFormats[] = {
@@ -95,10 +96,10 @@ CodecErrorType HapDecompressor::DecompressPixels(const void* data, size_t size, 
         return Fail(kTraceCategory, CodecErrorType::Failed, "no colours in texture format ",
                     uint32_t(color.format));
     const bool hasAlpha = alpha.format == kAlphaFormat.format;
-    if (!colorFormat->IsComplete(color, width, height) ||
-        (hasAlpha && !kAlphaFormat.IsComplete(alpha, width, height)))
+    if (!colorFormat->Fits(color, width, height) ||
+        (hasAlpha && !kAlphaFormat.Fits(alpha, width, height)))
         return Fail(kTraceCategory, CodecErrorType::Failed, "textures of ", color.size, " and ",
-                    alpha.size, " bytes don't fill ", width, " x ", height);
+                    alpha.size, " bytes aren't of ", width, " x ", height);
 
     // Both textures in one pass, while the pixels are in the cache.
     for (int y = 0; y < height; y += 4) {

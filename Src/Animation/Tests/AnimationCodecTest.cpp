@@ -143,6 +143,15 @@ TEST_F(AnimationCodec, CodesRunsAndLiteralsAsShortAsTheyAre) {
                                      7, 7, 0xFF, 0));
 }
 
+TEST_F(AnimationCodec, CodesNoOtherFormatAsIfItWereARGB) {
+    const auto compressor = MakeCompressor(CodecType::Animation);
+    const Picture pixels(kPixelFormat_bgra, kWidth, kHeight);
+    compressor->BeginCompression(kWidth, kHeight, true, 0, kPixelFormat_bgra, {});
+    EXPECT_EQ(Compress(*compressor, pixels), Bytes());
+    compressor->BeginCompression(kWidth, kHeight, true, 0, {}, {});
+    EXPECT_NE(Compress(*compressor, pixels), Bytes());
+}
+
 TEST_F(AnimationCodec, ReadsStreamsOfOtherProgramsWithAndWithoutDeltaFrames) {
     struct {
         int depth;
@@ -235,6 +244,39 @@ TEST_F(AnimationCodec, CutFramesOfDeltaStreamsChangeNothing) {
         EXPECT_EQ(pixels.Contents(), before);
         EXPECT_EQ(Decode(frame, pixels), CodecErrorType::None);
         EXPECT_EQ(TopDown(pixels, 24), expected);
+    }
+}
+
+TEST_F(AnimationCodec, DamagedFramesOfDeltaStreamsChangeNothing) {
+    for (const int depth : {24, 32}) {
+        SCOPED_TRACE(depth);
+        FFmpegCoder encoder(depth, 12);
+        ASSERT_EQ(Begin(depth, true), CodecErrorType::None);
+        const Picture pixels(kPixelFormat_argb, kWidth, kHeight);
+        Bytes expected = TopDown(DrawRuns(1), depth);
+        ASSERT_EQ(Decode(encoder.Encode(expected), pixels), CodecErrorType::None);
+        const Bytes before = pixels.Contents();
+
+        // Pixel 290 of a row is new: the frame skips 254 pixels, then 36, and has a literal.
+        expected[size_t(4 * kWidth + 290) * size_t(depth / 8)] ^= 1;
+        const Bytes frame = encoder.Encode(expected);
+        const struct {
+            const char* name;
+            size_t position;
+            uint8_t value;
+        } cases[] = {
+            {"skip past the row", 16, 60},
+            {"literal past the row", 17, 12},
+            {"run past the row", 17, 0x80},
+        };
+        for (const auto& [name, position, value] : cases) {
+            Bytes damaged = frame;
+            damaged[position] = value;
+            EXPECT_EQ(Decode(damaged, pixels), CodecErrorType::Failed) << name;
+        }
+        EXPECT_EQ(pixels.Contents(), before);
+        EXPECT_EQ(Decode(frame, pixels), CodecErrorType::None);
+        EXPECT_EQ(TopDown(pixels, depth), expected);
     }
 }
 

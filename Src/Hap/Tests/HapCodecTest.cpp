@@ -204,6 +204,7 @@ TEST_F(HapCodec, AFailureLeavesThePixelsAlone) {
         {"alpha alone", Section(0xA1, alphas)},
         {"no texture", Section(0x0D, {0, 0, 0, 0})},
         {"texture larger than the picture", Section(0xAB, Bytes(4 * kWidth * kHeight + 1))},
+        {"texture of a wider picture", Section(0xAB, colors), 4, kHeight},
         {"picture larger than the buffer", Section(0xAB, Bytes(1000)), kWidth + 1},
         {"no width", Section(0xAB, colors), 0},
         {"negative height", Section(0xAB, colors), kWidth, -kHeight},
