@@ -122,3 +122,29 @@ TEST(ScaledDecoder, ReportsWhatItCannotDeliver) {
     EXPECT_EQ(JexJPEGDecoderHasMoreRows(decoder, &more), 0);
     EXPECT_EQ(more, 0);
 }
+
+// With more threads the image inside comes in higher stripes than the first one was.
+TEST(ScaledDecoder, OptionsMayChangeBetweenStripes) {
+    constexpr uint32_t kWidth = 20, kHeight = 200;
+    const Bytes stream = MakeStream("cjpeg -progressive in.ppm > out.jpg", 3 * kWidth, kHeight);
+    DecodeSettings settings = Scaled(3, 1);
+    const DecodedImage expected = Decode(stream, settings);
+    ASSERT_EQ(expected.result, 0);
+
+    const CountingMemory memory;
+    settings.threadCount = 1;
+    const Handle decoder(stream, settings);
+    ASSERT_EQ(JexJPEGDecoderSetColorType(decoder, settings.colorType), 0);
+    Canvas canvas(kWidth, kHeight);
+    JexJPEGPlaneLayout layout = canvas.layout;
+    for (uint32_t row = 0; row < kHeight; row += 8) {
+        ASSERT_EQ(JexJPEGDecoderDecodeNextStripe(decoder, &layout), 0) << "row " << row;
+        for (uint8_t*& plane : layout.planes)
+            plane += 8 * layout.rowStep;
+        JexJPEGDecodeOptions options;
+        JexJPEGDecoderGetOptions(decoder, &options);
+        options.threadCount = 8;
+        JexJPEGDecoderSetOptions(decoder, &options);
+    }
+    EXPECT_EQ(canvas.pixels, expected.samples);
+}

@@ -155,8 +155,8 @@ int32_t JexJPEGEncoderSetPreviewPlanes(JexJPEGEncoder* encoder, const JexJPEGPla
 int32_t JexJPEGEncoderSetPreviewTaskScheduler(JexJPEGEncoder* encoder,
                                               const JexJPEGTaskScheduler* scheduler);
 
-// Before the image's frame header: whole segments, as they are or with their payload alone. An
-// APP14 segment takes the place of the encoder's own.
+// Before the image's frame header: whole segments, as they are or with their payload alone. By the
+// second function an APP14 segment takes the place of the encoder's own.
 int32_t JexJPEGEncoderWriteBytes(JexJPEGEncoder* encoder, const void* data, uint32_t size);
 int32_t JexJPEGEncoderWriteMarkerSegment(JexJPEGEncoder* encoder,
                                          const JexJPEGMarkerSegment* segment);

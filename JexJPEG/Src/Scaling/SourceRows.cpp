@@ -12,7 +12,7 @@ namespace JexJPEG::Impl {
 SourceRows::SourceRows(RowSource& source, uint32_t planeCount, uint32_t width, uint32_t height,
                        uint32_t span)
     : mSource(source), mPlaneCount(planeCount), mRowStep(PaddedRowSize(width)),
-      mMostRows(std::min(height, 2 * span + source.NextRowCount())) {}
+      mEnoughRows(std::min(height, 2 * span + source.NextRowCount())) {}
 
 void SourceRows::Provide(uint32_t first, uint32_t end) {
     while (mEnd < end) {
@@ -33,9 +33,7 @@ void SourceRows::Provide(uint32_t first, uint32_t end) {
 void SourceRows::MakeRoom(uint32_t rowsBefore, uint32_t count) {
     const uint32_t first = std::min(rowsBefore, mEnd);
     const uint32_t needed = mEnd - first + count;
-    if (needed > mMostRows)
-        ThrowError(eJexJPEGErrorForeignException);
-    const uint32_t capacity = std::clamp(2 * needed, mCapacity, mMostRows);
+    const uint32_t capacity = std::max({mCapacity, needed, std::min(2 * needed, mEnoughRows)});
     DataArray<uint8_t> larger;
     if (capacity > mCapacity)
         larger = DataArray<uint8_t>(uint64_t{mPlaneCount} * capacity * mRowStep);

@@ -12,7 +12,7 @@ namespace JexJPEG::Impl {
 class RowSource {
 public:
     virtual ~RowSource() = default;
-    // How many rows the next call writes; never more than the first time.
+    // How many rows the next call writes.
     virtual uint32_t NextRowCount() = 0;
     virtual void WriteRows(uint8_t* const (&planes)[4], int64_t rowStep) = 0;
 };
@@ -38,7 +38,7 @@ private:
     RowSource& mSource;
     uint32_t mPlaneCount;
     size_t mRowStep;
-    uint32_t mMostRows;
+    uint32_t mEnoughRows;   // as long as the source's stripes don't get higher
     uint32_t mCapacity = 0; // rows of each plane
     uint32_t mFirst = 0;
     uint32_t mEnd = 0;
