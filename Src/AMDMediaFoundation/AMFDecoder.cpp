@@ -128,7 +128,12 @@ AMFDecoder::BeginDecompression(int width, int height, PixelFormat format,
     if (const CodecErrorType answer = session->Begin(parameters); answer != CodecErrorType::None)
         return answer;
 
-    const std::scoped_lock lock(mMutex);
+    std::unique_lock lock(mMutex);
+    while (mSession) { // a completion function has begun another one meanwhile
+        lock.unlock();
+        EndDecompression();
+        lock.lock();
+    }
     const PixelFormat decoderFormat = decoded == AMF_SURFACE_P010
                                           ? quonmediatypes::kPixelFormat_P010
                                           : quonmediatypes::kPixelFormat_nv12;

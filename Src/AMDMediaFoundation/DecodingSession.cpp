@@ -196,8 +196,11 @@ void DecodingSession::Drain() {
 
 bool DecodingSession::DrainCompletely() {
     constexpr std::chrono::seconds kPatience{5};
-    mIsDrained = false;
-    Drain();
+    {
+        const AMFLock lock(mCriticalSection); // the end of an earlier drain doesn't count
+        mIsDrained = false;
+        mDecoder->Drain();
+    }
     const auto deadline = std::chrono::steady_clock::now() + kPatience;
     while (!mIsDrained && !mPollThread.StopRequested() &&
            std::chrono::steady_clock::now() < deadline)
@@ -225,13 +228,11 @@ void DecodingSession::WaitForOutput() {
 // False when there was no picture that somebody waits for.
 bool DecodingSession::DeliverOne() {
     AMFRef<AMFData> data;
-    AMFResult result;
     {
         const AMFLock lock(mCriticalSection);
-        result = mDecoder->QueryOutput(data.Receive());
+        if (mDecoder->QueryOutput(data.Receive()) == AMF_END_OF_STREAM)
+            mIsDrained = true;
     }
-    if (result == AMF_END_OF_STREAM)
-        mIsDrained = true;
     if (!data || data->GetPts() < 0)
         return false;
     const std::optional<FrameRequest> request = mPendingFrames.Take(data->GetPts());

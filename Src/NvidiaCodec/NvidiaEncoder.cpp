@@ -55,7 +55,7 @@ int32_t EncoderNvidia::Terminate() {
     const std::scoped_lock lock(mMutex);
     const auto unload = [this] {
         if (mLibrary)
-            Finish();
+            mUntoldFailure = Finish();
         mLibrary.reset();
     };
     if (quoncore::utility::exceptions::RunGuarded(unload, __FILE__, __LINE__,
@@ -81,6 +81,7 @@ int32_t EncoderNvidia::StartEncode() {
         Assert("!mIsEncodeInProgress");
         return EncoderStatus::kWrongState;
     }
+    mUntoldFailure = EncoderStatus::kSuccess;
     const int32_t status = Start();
     mRequest.outputFilePath.clear(); // each encode brings its own
     mIsEncodeInProgress = mSession != nullptr;
@@ -129,7 +130,7 @@ int32_t EncoderNvidia::Finish() {
     if (!mSession) {
         Trace(mGeneration, 7, "Encoder or EncoderAPI function pointer is NULL");
         Trace(mGeneration, 7, "Encoder instance is NULL");
-        return EncoderStatus::kSuccess;
+        return std::exchange(mUntoldFailure, EncoderStatus::kSuccess);
     }
     const int32_t status = mSession->Finish();
     mSession.reset();

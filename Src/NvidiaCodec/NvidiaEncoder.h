@@ -55,6 +55,7 @@ private:
     std::unique_ptr<NvidiaCodec::EncodeLibrary> mLibrary; // null before Initialize
     NvidiaCodec::EncodeRequest mRequest;
     std::unique_ptr<NvidiaCodec::NvidiaEncodeSession> mSession;
+    int32_t mUntoldFailure = 0; // of an encode that Terminate has finished, for its FinishEncode
 };
 
 class EncoderNvidiaH264 final : public EncoderNvidia {

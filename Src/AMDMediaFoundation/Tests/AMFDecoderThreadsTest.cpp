@@ -143,6 +143,39 @@ TEST_F(AMFDecoderThreads, NoCompletionRunsBehindAnEnd) {
     EXPECT_TRUE(isThrough);
 }
 
+// While the host begins anew, so does the last completion function of the former session.
+TEST_F(AMFDecoderThreads, OfTwoBeginningsOneLasts) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(VideoCodec::H264), 1));
+    const Picture picture = MakePicture();
+    KPixHand output = picture.Handle();
+    const auto begin = [&] { return mDecoder->BeginDecompression(162, 90, mFormat, {}, {}); };
+    std::atomic<bool> isInside = false;
+    std::atomic<CodecErrorType> inner = CodecErrorType::Failed;
+    const auto completion = [&](CodecErrorType, KPixHand) {
+        isInside = true;
+        isInside.notify_all();
+        KPixHand none = nullptr;
+        const auto hasSession = [&] {
+            return mDecoder->DecompressPixelsAsync(mAnswers.Completion(), nullptr, 0, 162, 90,
+                                                   mFormat, none, {}) == CodecErrorType::None;
+        };
+        while (hasSession())
+            std::this_thread::sleep_for(1ms);
+        inner = begin();
+    };
+    const Bytes& sample = mStream.samples[0].data;
+    ASSERT_EQ(mDecoder->DecompressPixelsAsync(completion, sample.data(), sample.size(), 162, 90,
+                                              mFormat, output, {}),
+              CodecErrorType::None);
+    isInside.wait(false);
+    EXPECT_EQ(begin(), CodecErrorType::None);
+    EXPECT_EQ(inner, CodecErrorType::None);
+    EXPECT_EQ(Decode(0, {&output, 1}, 162, 90), CodecErrorType::None);
+    EXPECT_TRUE(mAnswers.Wait(1));
+    mDecoder.reset();
+    EXPECT_TRUE(IsAllGone());
+}
+
 TEST_F(AMFDecoderThreads, EndDropsWhatIsFarAway) {
     ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(VideoCodec::H264), 12));
     Calls::Fail("Decoder.QueryOutput", {.count = Calls::kEvery}, 20); // no output yet

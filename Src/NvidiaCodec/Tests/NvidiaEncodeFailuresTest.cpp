@@ -29,6 +29,18 @@ TEST_P(NvidiaEncodeFailures, AFullDiskIsNoSuccess) {
     }
 }
 
+// The host's end doesn't wait for its exports, which ask for the result later.
+TEST_P(NvidiaEncodeFailures, AnEncodeThatTerminateEndsTellsItsFailure) {
+    const auto settings = MakeSettings(HwAccCodecType::H264, "/dev/full");
+    const auto encoder = Make(HwAccCodecType::H264);
+    ASSERT_EQ(encoder->PutSettings(settings), 0);
+    ASSERT_EQ(encoder->StartEncode(), 0);
+    ASSERT_EQ(EncodeTools::Push(*encoder, EncodeTools::DrawPicture(*settings, 0)), 0);
+    EXPECT_EQ(encoder->Terminate(), 0);
+    EXPECT_EQ(encoder->FinishEncode(), EncoderStatus::kWriteFailed);
+    EXPECT_EQ(encoder->FinishEncode(), 0);
+}
+
 // At its first call and at its last.
 TEST_P(NvidiaEncodeFailures, EveryEntryMayFailOnce) {
     using namespace EncoderStatus;
