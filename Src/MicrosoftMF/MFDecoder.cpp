@@ -13,7 +13,6 @@
 #include <cstring>
 #include <limits>
 #include <optional>
-#include <source_location>
 
 namespace Wendrix {
 
@@ -44,8 +43,8 @@ ProResRawSourceSettingsData ReadSettings(const PerFrameSettings& settings) {
 }
 
 CodecErrorType RefuseFrame(const char* expression, const char* message,
-                           const std::source_location& place = std::source_location::current()) {
-    quoncore::debug::DoSimpleAssert("Src/MicrosoftMF/MFDecoder", int(place.line()),
+                           int line = __builtin_LINE()) {
+    quoncore::debug::DoSimpleAssert("Src/MicrosoftMF/MFDecoder", line,
                                     "Wendrix::MFTDecoder::PopulateKPix", expression, message);
     return InvalidArgument;
 }

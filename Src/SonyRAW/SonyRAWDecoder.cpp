@@ -15,7 +15,6 @@
 #include <array>
 #include <cstring>
 #include <limits>
-#include <source_location>
 #include <vector>
 
 namespace Wendrix {
@@ -37,10 +36,8 @@ ProfileDataLog& MakeLog(std::string_view name) {
     return quoncore::debug::CodeProfilerManager::Instance().CreateNewProfileDataLog(name, kVolume);
 }
 
-void ReportAssertion(const char* function, std::string_view message,
-                     const std::source_location& place = std::source_location::current()) {
-    quoncore::debug::DoSimpleAssert("SonyRAWDecoder", int(place.line()), function, "false",
-                                    message);
+void ReportAssertion(const char* function, std::string_view message, int line = __builtin_LINE()) {
+    quoncore::debug::DoSimpleAssert("SonyRAWDecoder", line, function, "false", message);
 }
 
 bool IsOtherMode(uint32_t decodeMode) {
