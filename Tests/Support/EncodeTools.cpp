@@ -57,6 +57,10 @@ bool Is10Bit(const EncodeSettings& settings) {
     return settings.mProfile == (isHEVC ? kMain10 : kHigh10);
 }
 
+HEVCEncodeSettings& HEVC(EncodeSettings& settings) {
+    return dynamic_cast<HEVCEncodeSettings&>(settings);
+}
+
 FFmpegBridge::Picture DrawPicture(const EncodeSettings& settings, int number, int noise) {
     return FFmpegBridge::DrawMovingPicture(
         {.format = Is10Bit(settings) ? FFmpegBridge::kP010 : FFmpegBridge::kNV12,
@@ -113,6 +117,22 @@ std::vector<std::string> ProbeFrames(const std::string& path, const std::string&
     return ReadLines("ffprobe -v error -select_streams v -of default=nw=1:nk=1 "
                      "-show_entries frame=" +
                      entry + " " + path);
+}
+
+void ExpectStream(const std::string& path, const std::map<std::string, std::string>& fields,
+                  int pictures, int keyDistance) {
+    std::string entries = "nb_read_frames";
+    for (const auto& [name, value] : fields)
+        entries += ',' + name;
+    std::map<std::string, std::string> probed = Probe(path, entries);
+    for (const auto& [name, value] : fields)
+        EXPECT_EQ(probed[name], value) << name;
+    EXPECT_EQ(probed["nb_read_frames"], std::to_string(pictures));
+
+    std::vector<std::string> keyFrames;
+    for (int i = 0; i < pictures; ++i)
+        keyFrames.emplace_back(i % keyDistance == 0 ? "1" : "0");
+    EXPECT_EQ(ProbeFrames(path, "key_frame"), keyFrames);
 }
 
 Bytes Decode(const std::string& path, bool is10Bit) {

@@ -17,6 +17,8 @@ constexpr int kWidth = 320, kHeight = 180;
 std::shared_ptr<Wendrix::EncodeSettings> MakeSettings(Wendrix::HwAccCodecType codec,
                                                       const std::string& path);
 
+Wendrix::HEVCEncodeSettings& HEVC(Wendrix::EncodeSettings& settings); // throws for H.264's
+
 bool Is10Bit(const Wendrix::EncodeSettings& settings); // from the profile
 
 // Of the film that these settings suit.
@@ -35,6 +37,10 @@ int32_t Encode(Wendrix::Encoder& encoder, const std::shared_ptr<Wendrix::EncodeS
 // What ffprobe says of the stream, or of each frame.
 std::map<std::string, std::string> Probe(const std::string& path, const std::string& entries);
 std::vector<std::string> ProbeFrames(const std::string& path, const std::string& entry);
+
+// So many pictures, every so many a key picture, and these fields as ffprobe reads them.
+void ExpectStream(const std::string& path, const std::map<std::string, std::string>& fields,
+                  int pictures, int keyDistance);
 
 // The film as FFmpeg decodes it, in the layout of DrawPicture, one picture after the other.
 Bytes Decode(const std::string& path, bool is10Bit);

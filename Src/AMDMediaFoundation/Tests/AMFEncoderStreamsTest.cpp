@@ -20,10 +20,6 @@ struct StreamCase {
     std::map<std::string, std::string> expected;
 };
 
-HEVCEncodeSettings& HEVC(EncodeSettings& settings) {
-    return dynamic_cast<HEVCEncodeSettings&>(settings);
-}
-
 const StreamCase kStreams[] = {
     {"variable rate",
      kH264,
@@ -98,13 +94,6 @@ const StreamCase kStreams[] = {
       {"color_space", "bt2020nc"}}},
 };
 
-std::vector<std::string> KeyFramesEvery(int distance) {
-    std::vector<std::string> flags;
-    for (int i = 0; i < kPictures; ++i)
-        flags.emplace_back(i % distance == 0 ? "1" : "0");
-    return flags;
-}
-
 // The rates as FFmpeg's own program takes them.
 std::string RateOptions(const EncodeSettings& settings) {
     const int average = settings.mAvgBitrate * 1024;
@@ -165,14 +154,7 @@ TEST_F(AMFEncoderStreams, TheSettingsStandInThem) {
         ASSERT_TRUE(encoder);
         ASSERT_EQ(Encode(*encoder, settings, kPictures), 0);
         EXPECT_TRUE(encoder->IsAvailable());
-
-        auto probed = Probe(path, "profile,level,sample_aspect_ratio,r_frame_rate,field_order,"
-                                  "pix_fmt,color_primaries,color_transfer,color_space,"
-                                  "nb_read_frames");
-        for (const auto& [name, value] : test.expected)
-            EXPECT_EQ(probed[name], value) << name;
-        EXPECT_EQ(probed["nb_read_frames"], std::to_string(kPictures));
-        EXPECT_EQ(ProbeFrames(path, "key_frame"), KeyFramesEvery(settings->mKeyFrameDistance));
+        ExpectStream(path, test.expected, kPictures, settings->mKeyFrameDistance);
     }
 }
 

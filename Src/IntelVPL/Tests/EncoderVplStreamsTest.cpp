@@ -18,10 +18,6 @@ namespace {
 
 constexpr auto kH264 = HwAccCodecType::H264, kHEVC = HwAccCodecType::HEVC;
 
-HEVCEncodeSettings& HEVC(EncodeSettings& settings) {
-    return dynamic_cast<HEVCEncodeSettings&>(settings);
-}
-
 struct StreamCase {
     const char* name;
     HwAccCodecType codec;
@@ -175,19 +171,10 @@ TEST_F(EncoderVplStreams, TheSettingsStandInThem) {
         const auto settings = MakeExport(test, path);
         ASSERT_EQ(Encode(settings, kPictures), 0);
         EXPECT_TRUE(ReadStream() == EncodeAlone(test, *settings, kPictures));
-
-        auto probed = Probe(path, "width,height,profile,level,sample_aspect_ratio,r_frame_rate,"
-                                  "field_order,pix_fmt,color_primaries,color_transfer,color_space,"
-                                  "nb_read_frames");
-        for (const auto& [name, value] : test.fields)
-            EXPECT_EQ(probed[name], value) << name;
-        EXPECT_EQ(probed["width"], std::to_string(kWidth));
-        EXPECT_EQ(probed["height"], std::to_string(kHeight));
-        EXPECT_EQ(probed["nb_read_frames"], std::to_string(kPictures));
-        const std::vector<std::string> isKey = ProbeFrames(path, "key_frame");
-        ASSERT_EQ(isKey.size(), size_t(kPictures));
-        for (int i = 0; i < kPictures; ++i)
-            EXPECT_EQ(isKey[size_t(i)], i % settings->mKeyFrameDistance ? "0" : "1") << i;
+        auto fields = test.fields;
+        fields["width"] = std::to_string(kWidth);
+        fields["height"] = std::to_string(kHeight);
+        ExpectStream(path, fields, kPictures, settings->mKeyFrameDistance);
     }
 }
 

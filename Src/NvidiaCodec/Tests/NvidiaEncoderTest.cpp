@@ -155,19 +155,12 @@ TEST_P(NvidiaEncoder, StreamsSayWhatTheSettingsSay) {
             hevc->mSEIColorCodes = {9, 16, 9, 10, 0, 0, 0};
         ASSERT_EQ(EncodeTools::Encode(*Make(c.codec), settings, 25), 0);
 
-        std::string entries = "r_frame_rate";
-        for (const auto& [name, value] : c.expected)
-            entries += ',' + name;
-        const Fields fields = EncodeTools::Probe(path, entries);
-        EXPECT_THAT(fields, testing::IsSupersetOf(c.expected));
+        EncodeTools::ExpectStream(path, c.expected, 25, 12);
+        const Fields fields = EncodeTools::Probe(path, "r_frame_rate");
         int numerator = 0, denominator = 1;
         std::sscanf(fields.at("r_frame_rate").c_str(), "%d/%d", &numerator, &denominator);
         EXPECT_NEAR(double(numerator) / denominator, 30000 / 1001.0, 0.001);
 
-        const auto isKey = EncodeTools::ProbeFrames(path, "key_frame");
-        ASSERT_EQ(isKey.size(), 25u);
-        for (size_t i = 0; i < isKey.size(); ++i)
-            EXPECT_EQ(isKey[i], i % 12 == 0 ? "1" : "0") << i;
         const Bytes delimiters = RunTool("ffmpeg -i " + path +
                                          " -c copy -bsf:v trace_headers -f null - 2>&1 | "
                                          "grep -c 'Access Unit Delimiter'");
