@@ -1,8 +1,11 @@
 #include "Wendrix/CodecFactory.h"
 
 #include "Framework/BuiltInCodec.h"
+#include "Framework/Failure.h"
 
+#include <cctype>
 #include <mutex>
+#include <string>
 #include <unordered_map>
 #include <utility>
 
@@ -76,6 +79,21 @@ auto Make(const Maker& maker) {
     return maker ? maker() : nullptr;
 }
 
+std::string NameOf(CodecType type) {
+    std::string name;
+    for (int shift = 24; shift >= 0; shift -= 8) {
+        const auto character = uint8_t(uint32_t(type) >> shift);
+        name.push_back(std::isprint(character) ? char(character) : '?');
+    }
+    return "'" + name + "'";
+}
+
+// A codec that was made and can't be initialised has told why itself.
+template<typename... Parts>
+CodecErrorType FailToMake(const Parts&... parts) {
+    return Framework::Fail("CodecFactory", CodecErrorType::Failed, parts...);
+}
+
 } // namespace
 
 BuiltInCodec::BuiltInCodec(CodecType type, CompressorMaker compressor,
@@ -105,7 +123,7 @@ CodecErrorType MakeCompressor(CodecType type, std::shared_ptr<CompressorBase>& o
     output = Make(Compressors().Find(type));
     if (!output)
         output = Make(BuiltInCompressors().Find(type));
-    return output ? CodecErrorType::None : CodecErrorType::Failed;
+    return output ? CodecErrorType::None : FailToMake("no compressor of type ", NameOf(type));
 }
 
 CodecErrorType MakeDecompressor(CodecType type, std::shared_ptr<DecompressorBase>& output,
@@ -114,7 +132,10 @@ CodecErrorType MakeDecompressor(CodecType type, std::shared_ptr<DecompressorBase
     std::shared_ptr<DecompressorBase> made = Make(Decompressors().Find({vendor, type}));
     if (!made)
         made = Make(BuiltInDecompressors().Find(type));
-    if (!made || !made->Initialize())
+    if (!made)
+        return FailToMake("no decompressor of type ", NameOf(type), " by vendor ",
+                          uint32_t(vendor));
+    if (!made->Initialize())
         return CodecErrorType::Failed;
     output = std::move(made);
     return CodecErrorType::None;

@@ -1,5 +1,7 @@
 #include "Framework/BuiltInCodec.h"
 
+#include <quoncore/debug.h>
+
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -81,6 +83,21 @@ TEST(CodecFactory, FailedCodecsLeaveNothingBehind) {
         EXPECT_EQ(made, nullptr);
         EXPECT_EQ(Probe::alive, 0);
     }
+}
+
+TEST(CodecFactory, MissingCodecsAreTracedOnce) {
+    std::string traced;
+    quoncore::debug::SetTraceLevel("CodecFactory", 5);
+    quoncore::debug::SetTraceSink(
+        [&traced](int, std::string_view, std::string_view text) { traced += text; });
+    std::shared_ptr<DecompressorBase> decompressor;
+    std::shared_ptr<CompressorBase> compressor;
+    CodecFactory::MakeDecompressor(CodecType(CodecCode("no\1x")), decompressor, CodecVendor::Intel);
+    CodecFactory::MakeCompressor(CodecType(CodecCode("none")), compressor);
+    quoncore::debug::SetTraceSink({});
+    quoncore::debug::SetTraceLevel("CodecFactory", 0);
+    EXPECT_EQ(traced, "no decompressor of type 'no?x' by vendor 1\r\n"
+                      "no compressor of type 'none'\r\n");
 }
 
 TEST(CodecFactory, BuiltInCodecsServeEveryVendorUntilOneIsRegistered) {
