@@ -21,11 +21,14 @@ const CameraSettings kHde{.coding = "ARRIRAW HDE Compressed Picture Coding 13bit
 // Settings are bytes with pointers in them, so what they point to stays.
 std::vector<uint8_t> DescribeFrames(int width, int height, const CameraSettings& camera) {
     static std::map<std::tuple<int, int, std::string_view>, Wendrix::ArriRawFrameDescription> kept;
-    Wendrix::ArriRawFrameDescription& description = kept[{width, height, camera.coding}];
-    description.metadata = ArriImageSdk::DescribeFrame(width, height, camera);
-    description.settings.exposureIndex = camera.exposureIndex;
-    description.settings.colorTemperature = camera.colorTemperature;
-    description.isValid = 1;
+    const auto [entry, isNew] = kept.try_emplace({width, height, camera.coding});
+    Wendrix::ArriRawFrameDescription& description = entry->second;
+    if (isNew) {
+        description.metadata = ArriImageSdk::DescribeFrame(width, height, camera);
+        description.settings.exposureIndex = camera.exposureIndex;
+        description.settings.colorTemperature = camera.colorTemperature;
+        description.isValid = 1;
+    }
     std::vector<uint8_t> bytes(sizeof(description));
     std::memcpy(bytes.data(), static_cast<const void*>(&description), bytes.size());
     return bytes;

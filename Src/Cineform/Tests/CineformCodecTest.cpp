@@ -97,6 +97,30 @@ TEST_F(CineformCodec, FewerRowsAreShownThanCoded) {
         ASSERT_EQ(std::memcmp(shown.Row(y), all.Row(y), size_t(all.RowStep())), 0) << y;
 }
 
+// Where each field has one colour a column, a progressive sample passes for an interlaced one with
+// its fields exchanged: the difference of two rows has the other sign there.
+TEST_F(CineformCodec, InterlacedSamplesAreRead) {
+    constexpr uint8_t kProgressiveFlag[] = {0, 68, 0, 1};
+    std::vector<Picture> film = Samples::DrawFilm(1, kWidth, kHeight);
+    const Picture& frame = film.front();
+    constexpr size_t kRowBytes = kWidth * 4;
+    std::memcpy(frame.Row(1), frame.Row(kHeight / 2), kRowBytes);
+    for (int y = 2; y < kHeight; ++y)
+        std::memcpy(frame.Row(y), frame.Row(y % 2), kRowBytes);
+    Bytes sample = Samples::EncodeFilm(film, "cfhd", "yuv422p10le").front();
+    const auto flag = std::ranges::search(sample, kProgressiveFlag);
+    ASSERT_FALSE(flag.empty());
+    flag.back() = 0;
+    ASSERT_NE(ReadHeader(sample).fieldType, ReadHeader(MakeSample("yuv422p10le")).fieldType);
+    const Picture shown(kPixelFormat_bgra, kWidth, kHeight);
+    ASSERT_EQ(Decompress(*Begin(), sample, kWidth, kHeight, kPixelFormat_bgra, shown),
+              CodecErrorType::None);
+    const Picture exchanged(kPixelFormat_bgra, kWidth, kHeight);
+    for (int y = 0; y < kHeight; ++y)
+        std::memcpy(exchanged.Row(y), frame.Row(y ^ 1), kRowBytes);
+    EXPECT_GT(Samples::PSNR(shown, exchanged), 28);
+}
+
 TEST_F(CineformCodec, WhatIsRefused) {
     const Bytes sample = MakeSample("yuv422p10le");
     const auto decompressor = Begin();
