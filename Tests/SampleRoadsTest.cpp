@@ -80,8 +80,9 @@ TEST_F(SampleRoads, EncodersWriteTheFilm) {
         for (const HwAccCodecType codec : {HwAccCodecType::H264, HwAccCodecType::HEVC}) {
             FileEncoder encoder(vendor, codec);
             const Samples::EncodedFilm encoded = Samples::Encode(encoder, film);
-            EXPECT_GT(encoded.psnr, 38);
-            EXPECT_GT(Samples::PSNR(encoded.firstPicture, film[0]), 30);
+            ASSERT_EQ(encoded.pictures.size(), film.size());
+            for (size_t i = 0; i < film.size(); ++i)
+                EXPECT_GT(Samples::PSNR(encoded.pictures[i], film[i]), 30) << i;
         }
     FileEncoder encoder(CodecVendor::AMD, HwAccCodecType::H264);
     encoder.faults.failsFinish = true;

@@ -37,10 +37,10 @@ double PerSecond(size_t frames, double seconds) {
 }
 
 // Of the worst frame.
-double Compare(const std::vector<Picture>& film, const DecodedFilm& decoded) {
+double Compare(const std::vector<Picture>& film, const std::vector<Picture>& decoded) {
     double worst = std::numeric_limits<double>::infinity();
     for (size_t i = 0; i < film.size(); ++i)
-        worst = std::min(worst, PSNR(film[i], decoded.pictures[i].ConvertedTo(film[i].Format())));
+        worst = std::min(worst, PSNR(film[i], decoded[i].ConvertedTo(film[i].Format())));
     return worst;
 }
 
@@ -57,7 +57,7 @@ RunResult Run(const Kind& kind, const std::vector<Picture>& film) {
                 showsSpeed ? PerSecond(film.size(), stream.secondsToCompress) : 0,
             .decompressedPerSecond = showsSpeed ? PerSecond(film.size(), decoded.seconds) : 0,
             .bytesPerFrame = AverageSize(stream.frames),
-            .psnr = Compare(film, decoded),
+            .psnr = Compare(film, decoded.pictures),
             .remark = stream.secondsToCompress == 0 ? std::string("written by ") + kind.writer
                       : !decompresses               ? "read by FFmpeg"
                                                     : "",
@@ -69,7 +69,7 @@ RunResult RunResident(const Kind& kind, const std::vector<Picture>& film) {
     const DecodedFilm decoded = ConvertResidentFrames(kind, stream, film.front().Format());
     return {.decompressedPerSecond = PerSecond(film.size(), decoded.seconds),
             .bytesPerFrame = AverageSize(stream.frames),
-            .psnr = Compare(film, decoded),
+            .psnr = Compare(film, decoded.pictures),
             .remark = "decoded when a GPU wants them",
             .firstPicture = decoded.pictures.front()};
 }
@@ -77,15 +77,15 @@ RunResult RunResident(const Kind& kind, const std::vector<Picture>& film) {
 RunResult Run(const DirectDecoder& decoder, const std::vector<Picture>& film) {
     const DecodedFilm decoded = decoder.decode(film);
     return {.decompressedPerSecond = PerSecond(film.size(), decoded.seconds),
-            .psnr = Compare(film, decoded),
+            .psnr = Compare(film, decoded.pictures),
             .firstPicture = decoded.pictures.front()};
 }
 
 RunResult Run(Wendrix::Encoder& encoder, const std::vector<Picture>& film) {
-    EncodedFilm encoded = Encode(encoder, film);
+    const EncodedFilm encoded = Encode(encoder, film);
     return {.compressedPerSecond = PerSecond(film.size(), encoded.seconds),
             .bytesPerFrame = encoded.bytes / film.size(),
-            .psnr = encoded.psnr,
+            .psnr = Compare(film, encoded.pictures),
             .remark = "read by FFmpeg",
-            .firstPicture = std::move(encoded.firstPicture)};
+            .firstPicture = encoded.pictures.front()};
 }

@@ -7,11 +7,8 @@
 #include <Wendrix/EncodeSettings.h>
 #include <Wendrix/HwAccEncVideoCodecHelper.h>
 
-#include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <filesystem>
-#include <limits>
 #include <stdexcept>
 #include <string>
 
@@ -73,15 +70,11 @@ void Push(Encoder& encoder, const Picture& frame) {
           "pushing a frame");
 }
 
-double LumaPSNR(const Picture& frame, const uint8_t* decoded) {
-    int64_t sum = 0;
-    for (int y = 0; y < frame.Height(); ++y)
-        for (int x = 0; x < frame.Width(); ++x) {
-            const int difference = frame.Row(y)[x] - decoded[size_t(frame.Width()) * y + x];
-            sum += difference * difference;
-        }
-    const double mean = double(sum) / (double(frame.Width()) * frame.Height());
-    return mean == 0 ? std::numeric_limits<double>::infinity() : 10 * std::log10(255 * 255 / mean);
+Picture ReadNV12(const uint8_t* bytes, int width, int height) {
+    Picture picture(kPixelFormat_nv12, width, height);
+    for (int y = 0; y < height * 3 / 2; ++y) // the rows of chroma follow
+        std::memcpy(picture.Row(y), bytes + size_t(width) * y, size_t(width));
+    return picture;
 }
 
 } // namespace
@@ -106,20 +99,16 @@ EncodedFilm Encode(Encoder& encoder, const std::vector<Picture>& film) {
 
     const std::vector<uint8_t> decoded = ReadToolOutput(
         "ffmpeg -v error -i " + file.Path().string() + " -pix_fmt nv12 -f rawvideo -");
-    const size_t frameBytes = size_t(film.front().Width()) * film.front().Height() * 3 / 2;
-    if (decoded.size() != frameBytes * frames.size())
+    const int width = film.front().Width(), height = film.front().Height();
+    const size_t frameBytes = size_t(width) * height * 3 / 2;
+    if (decoded.size() != frameBytes * film.size())
         throw std::runtime_error("FFmpeg finds " + std::to_string(decoded.size() / frameBytes) +
-                                 " of " + std::to_string(frames.size()) + " frames");
-    double worst = std::numeric_limits<double>::infinity();
-    for (size_t i = 0; i < frames.size(); ++i)
-        worst = std::min(worst, LumaPSNR(frames[i], decoded.data() + frameBytes * i));
-
-    Picture first(kPixelFormat_nv12, film.front().Width(), film.front().Height());
-    const size_t width = size_t(film.front().Width());
-    for (int y = 0; y < film.front().Height() * 3 / 2; ++y) // the rows of chroma follow
-        std::memcpy(first.Row(y), decoded.data() + width * size_t(y), width);
-    return {std::filesystem::file_size(file.Path()), seconds, worst,
-            first.ConvertedTo(film.front().Format())};
+                                 " of " + std::to_string(film.size()) + " frames");
+    EncodedFilm encoded{.bytes = std::filesystem::file_size(file.Path()), .seconds = seconds};
+    for (size_t i = 0; i < film.size(); ++i)
+        encoded.pictures.push_back(
+            ReadNV12(decoded.data() + frameBytes * i, width, height).ConvertedTo(film[i].Format()));
+    return encoded;
 }
 
 } // namespace Samples

@@ -11,9 +11,8 @@ namespace Samples {
 
 struct EncodedFilm {
     size_t bytes = 0;
-    double seconds = 0; // from the first frame to the end of the stream
-    double psnr = 0;    // luma of the worst frame, as FFmpeg decodes it
-    Picture firstPicture;
+    double seconds = 0;            // from the first frame to the end of the stream
+    std::vector<Picture> pictures; // as FFmpeg decodes them, in the film's format
 };
 
 // Throws with the reason when the encoder refuses the film or loses a frame.
