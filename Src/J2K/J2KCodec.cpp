@@ -51,7 +51,8 @@ J2KCompressor::J2KCompressor() {
 }
 
 CodecErrorType J2KCompressor::GetSupportedPixelFormats(PixelFormats& formats) {
-    return mCodestreams ? mCodestreams->GetSupportedPixelFormats(formats) : CodecErrorType::Failed;
+    return mCodestreams ? mCodestreams->GetSupportedPixelFormats(formats)
+                        : Fail(kTraceCategory, CodecErrorType::Failed, "no codestream compressor");
 }
 
 CodecErrorType J2KCompressor::BeginCompression(int width, int height, bool, int quality,
@@ -124,7 +125,9 @@ CodecErrorType J2KDecompressor::BeginDecompression(int, int, PixelFormat, const 
 }
 
 CodecErrorType J2KDecompressor::GetSupportedPixelFormats(PixelFormats& formats) {
-    return mCodestreams ? mCodestreams->GetSupportedPixelFormats(formats) : CodecErrorType::Failed;
+    return mCodestreams
+               ? mCodestreams->GetSupportedPixelFormats(formats)
+               : Fail(kTraceCategory, CodecErrorType::Failed, "no codestream decompressor");
 }
 
 CodecErrorType J2KDecompressor::DecompressPixels(const void* data, size_t size, int width,
@@ -135,50 +138,60 @@ CodecErrorType J2KDecompressor::DecompressPixels(const void* data, size_t size, 
     return answer == CodecErrorType::Exception ? CodecErrorType::Failed : answer; // damage, too
 }
 
+std::optional<J2KFrameHeader> J2KDecompressor::FindHeader(std::span<const uint8_t> frame) const {
+    const std::scoped_lock lock(mMutex);
+    J2KFrameHeader header;
+    if (mHeader || ReadHeader(frame, 0, 0, header) != CodecErrorType::None)
+        return mHeader;
+    return header;
+}
+
+std::optional<J2KFrameHeader> J2KDecompressor::BeginStream(std::span<const uint8_t> frame,
+                                                           int width, int height) {
+    const std::scoped_lock lock(mMutex);
+    if (mHeader)
+        return mHeader;
+    J2KFrameHeader header;
+    if (ReadHeader(frame, width, height, header) != CodecErrorType::None ||
+        FindCodestream(frame).empty())
+        return std::nullopt;
+    if (!mCodestreams) {
+        Fail(kTraceCategory, CodecErrorType::Failed, "no codestream decompressor");
+        return std::nullopt;
+    }
+    quoncore::proplist::PropList properties;
+    properties.SetValue("KakaduBitDepth", uint32_t(8));
+    properties.SetValue("KakaduComponentOrder", ComponentOrder(header));
+    properties.SetValue("KakaduColorspace", uint32_t(0));
+    properties.SetValue("KakaduFieldType", uint32_t(header.fieldType));
+    if (mCodestreams->BeginDecompression(int(header.width), int(header.height), {}, {},
+                                         properties) != CodecErrorType::None)
+        return std::nullopt;
+    return mHeader = header;
+}
+
 CodecErrorType J2KDecompressor::DecodeFrame(std::span<const uint8_t> frame, int width, int height,
                                             const PixelFormat& format, KPixHand& output,
                                             const PerFrameSettings& settings) {
-    J2KFrameHeader header;
-    if (!mHeader && ReadHeader(frame, width, height, header) != CodecErrorType::None)
+    const std::optional<J2KFrameHeader> header = BeginStream(frame, width, height);
+    if (!header)
         return CodecErrorType::Failed;
     const std::span<const uint8_t> codestream = FindCodestream(frame);
     if (codestream.empty())
         return CodecErrorType::Failed;
-    if (!mHeader)
-        mHeader = header;
-    if (!mCodestreams)
-        return Fail(kTraceCategory, CodecErrorType::Failed, "no codestream decompressor");
 
     // The components of one can't become the samples of the other by themselves.
-    const PixelFormat stored = Plexar_PlexarPixelFormatToQUONPixelFormat(mHeader->pixelFormat);
-    const bool isConverted =
-        stored.IsDescribed() && stored != format && (stored.IsYCbCr() || format.IsYCbCr());
-    return isConverted ? DecodeAndConvert(codestream, width, height, format, output, settings)
-                       : DecodeCodestream(codestream, width, height, format, output, settings);
-}
-
-CodecErrorType J2KDecompressor::DecodeCodestream(std::span<const uint8_t> codestream, int width,
-                                                 int height, const PixelFormat& format,
-                                                 KPixHand& output,
-                                                 const PerFrameSettings& settings) {
-    quoncore::proplist::PropList properties;
-    properties.SetValue("KakaduBitDepth", uint32_t(8));
-    properties.SetValue("KakaduComponentOrder", ComponentOrder(*mHeader));
-    properties.SetValue("KakaduColorspace", uint32_t(0));
-    properties.SetValue("KakaduFieldType", uint32_t(mHeader->fieldType));
-    const CodecErrorType answer = mCodestreams->BeginDecompression(
-        int(mHeader->width), int(mHeader->height), format, {}, properties);
-    if (answer != CodecErrorType::None)
-        return answer;
+    const PixelFormat stored = Plexar_PlexarPixelFormatToQUONPixelFormat(header->pixelFormat);
+    if (stored.IsDescribed() && stored != format && (stored.IsYCbCr() || format.IsYCbCr()))
+        return DecodeAndConvert(codestream, width, height, stored, format, output, settings);
     return mCodestreams->DecompressPixels(codestream.data(), codestream.size(), width, height,
                                           format, output, settings);
 }
 
 CodecErrorType J2KDecompressor::DecodeAndConvert(std::span<const uint8_t> codestream, int width,
-                                                 int height, const PixelFormat& format,
-                                                 KPixHand& output,
+                                                 int height, const PixelFormat& stored,
+                                                 const PixelFormat& format, KPixHand& output,
                                                  const PerFrameSettings& settings) {
-    const PixelFormat stored = Plexar_PlexarPixelFormatToQUONPixelFormat(mHeader->pixelFormat);
     const auto target = Framework::FindPixelRows(output, format, width, height);
     if (!target)
         return Fail(kTraceCategory, CodecErrorType::InvalidArgument,
@@ -186,8 +199,8 @@ CodecErrorType J2KDecompressor::DecodeAndConvert(std::span<const uint8_t> codest
                     format);
     const Tarvel::KPixOwner picture = Tarvel::CreateKPix(stored, width, height);
     KPixHand pixels = picture.get();
-    const CodecErrorType answer =
-        DecodeCodestream(codestream, width, height, stored, pixels, settings);
+    const CodecErrorType answer = mCodestreams->DecompressPixels(
+        codestream.data(), codestream.size(), width, height, stored, pixels, settings);
     if (answer != CodecErrorType::None)
         return answer;
     const auto source = Framework::FindPixelRows(pixels, stored, width, height);
@@ -203,32 +216,38 @@ CodecErrorType J2KDecompressor::DecodeAndConvert(std::span<const uint8_t> codest
 quoncore::classref::InterfaceRef<Pelmora::IVideoFrame>
 J2KDecompressor::DecompressToVideoFrame(const KrSDKKPixCreatorSuite* creator, const void* data,
                                         size_t size, PerFrameSettings settings) {
+    const auto fail = [](const auto&... reason) {
+        Fail(kTraceCategory, CodecErrorType::Failed, reason...);
+        return quoncore::classref::InterfaceRef<Pelmora::IVideoFrame>();
+    };
     if (!creator || !data)
-        return {};
+        return fail("no frame, or nobody who makes pixel buffers");
     const std::span frame(static_cast<const uint8_t*>(data), size);
-    J2KFrameHeader header;
-    if (mHeader)
-        header = *mHeader;
-    else if (ReadHeader(frame, 0, 0, header) != CodecErrorType::None)
+    const std::optional<J2KFrameHeader> header = FindHeader(frame);
+    const auto codestream = header ? FindCodestream(frame) : std::span<const uint8_t>();
+    if (codestream.empty())
         return {};
     // Before memory is taken for a picture that the frame doesn't have.
-    if (!HoldsPicture(FindCodestream(frame), header.width, header.height))
-        return {};
+    if (!HoldsPicture(codestream, header->width, header->height))
+        return fail("the codestream holds no ", header->width, " x ", header->height, " pixels");
 
-    const PixelFormat format = Plexar_PlexarPixelFormatToQUONPixelFormat(header.pixelFormat);
+    const PixelFormat format = Plexar_PlexarPixelFormatToQUONPixelFormat(header->pixelFormat);
     KPixHand pixels = nullptr;
     creator->CreateKPix(&pixels, kKPixAccess_ReadWrite, Pelmora::MorlundToSDKPixelFormat(format),
-                        int32_t(header.width), int32_t(header.height), header.fieldType != 0,
-                        header.fieldType, header.pixelAspectNumerator,
-                        header.pixelAspectDenominator);
+                        int32_t(header->width), int32_t(header->height), header->fieldType != 0,
+                        header->fieldType, header->pixelAspectNumerator,
+                        header->pixelAspectDenominator);
     const Tarvel::KPixOwner owner(pixels);
-    if (!owner || DecompressPixels(data, size, int(header.width), int(header.height), format,
-                                   pixels, settings) != CodecErrorType::None)
+    if (!owner)
+        return fail("no pixel buffer for ", header->width, " x ", header->height, " pixels of ",
+                    format);
+    if (DecompressPixels(data, size, int(header->width), int(header->height), format, pixels,
+                         settings) != CodecErrorType::None)
         return {};
     auto picture = Tarvel::GetVideoFrameFromKPix(pixels);
-    if (picture && header.fieldType != 0)
-        picture->SetFieldType(header.fieldType == 1 ? quonmediatypes::FieldType::UpperFirst
-                                                    : quonmediatypes::FieldType::LowerFirst);
+    if (picture && header->fieldType != 0)
+        picture->SetFieldType(header->fieldType == 1 ? quonmediatypes::FieldType::UpperFirst
+                                                     : quonmediatypes::FieldType::LowerFirst);
     return picture;
 }
 

@@ -7,6 +7,7 @@
 #include "Wendrix/DecompressorBase.h"
 
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 
@@ -32,6 +33,7 @@ private:
     std::shared_ptr<CompressorBase> mCodestreams;
 };
 
+// Frames may come from several threads, the first ones too.
 class J2KDecompressor : public DecompressorBase {
 public:
     J2KDecompressor();
@@ -50,17 +52,23 @@ public:
                                     PerFrameSettings settings) override;
 
 private:
+    // The stream's, or this frame's when none has been decoded yet. Empty, and reported, when that
+    // is none of ours.
+    std::optional<J2KFrameHeader> FindHeader(std::span<const uint8_t> frame) const;
+    // The stream's, which begins with this frame when it is the first. Empty, and reported, when it
+    // can't.
+    std::optional<J2KFrameHeader> BeginStream(std::span<const uint8_t> frame, int width,
+                                              int height);
     CodecErrorType DecodeFrame(std::span<const uint8_t> frame, int width, int height,
                                const quonmediatypes::PixelFormat& format, KPixHand& output,
                                const PerFrameSettings& settings);
-    CodecErrorType DecodeCodestream(std::span<const uint8_t> codestream, int width, int height,
-                                    const quonmediatypes::PixelFormat& format, KPixHand& output,
-                                    const PerFrameSettings& settings);
     CodecErrorType DecodeAndConvert(std::span<const uint8_t> codestream, int width, int height,
+                                    const quonmediatypes::PixelFormat& stored,
                                     const quonmediatypes::PixelFormat& format, KPixHand& output,
                                     const PerFrameSettings& settings);
 
-    std::optional<J2KFrameHeader> mHeader; // the stream's first
+    mutable std::mutex mMutex; // of the header, which never changes once it is there
+    std::optional<J2KFrameHeader> mHeader;
     std::shared_ptr<DecompressorBase> mCodestreams;
 };
 

@@ -7,27 +7,40 @@
 #include <Kakadu/Messages.h>
 #include <quoncore/config.h>
 
-#include <exception>
+#include <algorithm>
+#include <cstring>
+#include <stdexcept>
+#include <string>
 
 namespace Wendrix {
 
 namespace {
 
-// Nobody reads the texts: the codec that fails traces what it was doing.
+// An error's text becomes the exception's, which the codec that fails traces.
 class MessageHandler : public kdu_core::kdu_message {
 public:
     explicit MessageHandler(bool throwsAtEnd) : mThrowsAtEnd(throwsAtEnd) {}
 
+    void start_message() override { sText[0] = 0; }
     using kdu_message::put_text;
-    void put_text(const char*) override {}
+    void put_text(const char* text) override {
+        std::strncat(sText, text, sizeof(sText) - 1 - std::strlen(sText));
+    }
     void flush(bool endOfMessage) override {
-        if (endOfMessage && mThrowsAtEnd)
-            throw std::exception();
+        if (!endOfMessage || !mThrowsAtEnd)
+            return;
+        std::string text = sText;
+        text.resize(text.find_last_not_of('\n') + 1);
+        std::ranges::replace(text, '\n', ' '); // a trace is one line
+        throw std::runtime_error(text);
     }
 
 private:
+    // Several threads may fail at once. Without a destructor, which might outlive the library.
+    static thread_local char sText[500];
     const bool mThrowsAtEnd;
 };
+thread_local char MessageHandler::sText[500];
 
 constexpr int kLineLength = 79;
 

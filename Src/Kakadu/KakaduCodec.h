@@ -11,8 +11,8 @@ namespace Wendrix::Kakadu {
 inline constexpr char kEncoding[] = "Jpeg2000Encode";
 inline constexpr char kDecoding[] = "Jpeg2000Decode";
 
-// Warnings stay silent, and an error becomes a std::exception that leaves the SDK's operation. For
-// the whole process; every codec sets the same.
+// Warnings stay silent, and an error becomes a std::exception with its text that leaves the SDK's
+// operation. For the whole process; every codec sets the same.
 void InstallMessageHandlers();
 
 // Brings the group to this number of workers beside the calling thread, which becomes its owner.

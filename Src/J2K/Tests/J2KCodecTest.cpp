@@ -239,6 +239,13 @@ TEST_F(J2KCodec, OnlySoundFramesPass) {
             EXPECT_EQ(traces.front(), trace);
         }
     }
+    for (const Bytes& damaged : {cases[1].frame, cases[4].frame,
+                                 WithHeader(frame, [](auto& header) { header.height = 60000; }),
+                                 WithHeader(frame, [](auto& header) { header.pixelFormat = 0; })}) {
+        traces.clear();
+        EXPECT_FALSE(DecodeToFrame(damaged));
+        EXPECT_EQ(traces.size(), 1u);
+    }
     for (const char* category : {"J2KCodec", "Jpeg2000Decode"})
         quoncore::debug::SetTraceLevel(category, 0);
     quoncore::debug::SetTraceSink({});
@@ -250,9 +257,6 @@ TEST_F(J2KCodec, OnlySoundFramesPass) {
         EXPECT_EQ(Decode({frame.begin(), frame.begin() + long(size)}, untouched), Failed) << size;
     EXPECT_EQ(untouched.Contents(), Picture(kPixelFormat_bgra, kWidth, kHeight).Contents());
 
-    EXPECT_FALSE(DecodeToFrame(cases[1].frame));
-    EXPECT_FALSE(DecodeToFrame(WithHeader(frame, [](auto& header) { header.height = 60000; })));
-    EXPECT_FALSE(DecodeToFrame(WithHeader(frame, [](auto& header) { header.pixelFormat = 0; })));
     const auto picture = DecodeToFrame(frame);
     ASSERT_TRUE(picture);
     EXPECT_EQ(picture->GetBounds(), (Rect{0, 0, kWidth, kHeight}));

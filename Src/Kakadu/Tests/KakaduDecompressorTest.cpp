@@ -285,7 +285,34 @@ TEST_F(KakaduDecompression, SurvivesEveryFailureOfTheSDK) {
     EXPECT_EQ(Calls::AliveCounts(), (std::map<std::string, int64_t>()));
 }
 
-// Every frame begins anew in the JPEG 2000 codec: the threads stay.
+TEST_F(KakaduDecompression, TracesTheReasonOfTheSDK) {
+    const Bytes frame = Encode(DrawFrame(3, kWidth, kHeight));
+    Bytes withoutTiles = frame;
+    std::fill_n(withoutTiles.begin() + 24, 8, uint8_t(0)); // their size
+    const struct {
+        Bytes frame;
+        const char* reason;
+    } cases[] = {{Bytes(100, 7), "This is no JPEG 2000 codestream"},
+                 {withoutTiles, "The codestream has no image"},
+                 {{frame.begin(), frame.begin() + long(frame.size() / 2)},
+                  "inconsistent with stream length"}};
+    std::vector<std::string> traces;
+    quoncore::debug::SetTraceSink(
+        [&](int, std::string_view, std::string_view text) { traces.emplace_back(text); });
+    quoncore::debug::SetTraceLevel("Jpeg2000Decode", 5);
+    const Picture picture(kPixelFormat_bgra, kWidth, kHeight);
+    Begin(kWidth, kHeight);
+    for (const auto& [damaged, reason] : cases) {
+        traces.clear();
+        EXPECT_EQ(Decode(damaged, picture), Exception);
+        ASSERT_EQ(traces.size(), 1u);
+        EXPECT_NE(traces[0].find(reason), std::string::npos) << traces[0];
+    }
+    quoncore::debug::SetTraceLevel("Jpeg2000Decode", 0);
+    quoncore::debug::SetTraceSink({});
+}
+
+// Hosts may begin anew for every frame: the threads stay.
 TEST_F(KakaduDecompression, ThreadsStartOnce) {
     Calls::Reset();
     for (int i = 0; i < 3; ++i) {
