@@ -63,6 +63,7 @@ CodecErrorType MainConceptGOPDecompressor::BeginDecompression(
     int width, int height, PixelFormat, const CodecParameters&,
     const quoncore::proplist::PropList& decoderParameters) {
     const std::scoped_lock lock(mLock);
+    const std::scoped_lock sizeLock(mSizeLock);
     int32_t importer = PoolKey();
     decoderParameters.GetValue("ImporterID", importer);
     SetPoolKey(importer);
@@ -70,6 +71,11 @@ CodecErrorType MainConceptGOPDecompressor::BeginDecompression(
     mIsCancelled = false;
     mSlot = Hardware::HWDecoderSlot::Take(CodecVendor::MainConcept, IsUHDResolution(width, height));
     return CodecErrorType::None;
+}
+
+CodecErrorType MainConceptGOPDecompressor::GetSupportedOutputs(DecompressorOutputs& outputs) {
+    const std::scoped_lock lock(mSizeLock);
+    return MainConceptIntraDecompressor::GetSupportedOutputs(outputs);
 }
 
 void MainConceptGOPDecompressor::EndDecompression() {
@@ -140,17 +146,19 @@ CodecErrorType MainConceptGOPDecompressor::DecodePictures(const Completion& comp
         const CodecErrorType answer = DecodeMPEGFrameIntoKPix(width, height, format, output)
                                           ? CodecErrorType::None
                                           : CodecErrorType::BackEndFailed;
-        Complete(completion, answer, output);
+        if (!Complete(completion, answer, output)) {
+            Decoder().FlushCache();
+            return Fail(kTraceCategory, CodecErrorType::Cancelled, "the run has ended meanwhile");
+        }
         if (answer != CodecErrorType::None)
             result = answer;
     }
     return result;
 }
 
-void MainConceptGOPDecompressor::Complete(const Completion& completion, CodecErrorType answer,
+bool MainConceptGOPDecompressor::Complete(const Completion& completion, CodecErrorType answer,
                                           KPixHand output) {
-    if (completion)
-        mCompletions->CallAsync([=] { completion(answer, output); });
+    return !completion || mCompletions->CallAsync([=] { completion(answer, output); });
 }
 
 bool MainConceptGOPDecompressor::DecodeMPEGFrameIntoKPix(int width, int height,

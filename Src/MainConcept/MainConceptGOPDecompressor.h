@@ -6,6 +6,7 @@
 #include <quoncore/threads.h>
 
 #include <atomic>
+#include <mutex>
 
 namespace Wendrix {
 
@@ -28,7 +29,8 @@ public:
                                     PerFrameSettings settings) override;
 
     // The samples' pictures go to the outputs in display order; an empty output drops its picture.
-    // BackEndFailed when one of them failed, the others are there.
+    // BackEndFailed when one of them failed, the others are there. Cancelled for all outputs behind
+    // the last one that the completion hears of.
     CodecErrorType DecompressPixelsMultipleSamplesAsync(const Completion& completion,
                                                         const CompressedSamples& samples, int width,
                                                         int height,
@@ -36,6 +38,8 @@ public:
                                                         const std::vector<KPixHand>& outputs,
                                                         PerFrameSettings settings) override;
 
+    // Doesn't wait for a request.
+    CodecErrorType GetSupportedOutputs(DecompressorOutputs& outputs) override;
     void EndDecompression() override;
     bool RequestCancel() override;
 
@@ -47,10 +51,12 @@ private:
                                   const std::vector<KPixHand>& outputs);
     bool DecodeMPEGFrameIntoKPix(int width, int height, const quonmediatypes::PixelFormat& format,
                                  KPixHand output);
-    void Complete(const Completion& completion, CodecErrorType answer, KPixHand output);
+    // False when nobody will hear of it: the run has ended.
+    bool Complete(const Completion& completion, CodecErrorType answer, KPixHand output);
 
     std::atomic<bool> mIsCancelled{false};
     quoncore::threads::RecursiveMutex mLock;
+    std::mutex mSizeLock; // a beginning changes the size while others ask for it
     const std::shared_ptr<quoncore::threads::AsyncThreadedSubExecutor> mCompletions;
     Hardware::HWDecoderSlot mSlot;
 };

@@ -6,6 +6,7 @@
 #include "Wendrix/MainConcept.h"
 
 #include <Plexar/Copy.h>
+#include <quonmediatypes/ChromaRows.h>
 
 #include <cstring>
 #include <utility>
@@ -37,8 +38,8 @@ void CopyRows(const FramePlanes& from, int firstRow, const FramePlanes& to,
     const bool hasHalfRows = format.Chroma() == quonmediatypes::ChromaSampling::Quarter420;
     for (size_t plane = 0; plane < to.planes.size() && to.planes[plane]; ++plane) {
         const int shift = plane > 0 && hasHalfRows ? 1 : 0;
-        const uint8_t* const first =
-            from.planes[plane] + ptrdiff_t(from.rowBytes[plane]) * (firstRow >> shift);
+        const int row = plane > 0 ? quonmediatypes::ChromaRowOf(format, firstRow) : firstRow;
+        const uint8_t* const first = from.planes[plane] + ptrdiff_t(from.rowBytes[plane]) * row;
         Plexar_CopyPlane(first, from.rowBytes[plane], to.planes[plane], to.rowBytes[plane],
                          UsedRowBytes(format, to, plane, width), (height + shift) >> shift);
     }

@@ -1,23 +1,14 @@
 #include "Picture.h"
 
+#include <quonmediatypes/ChromaRows.h>
+
 #include <algorithm>
 
 namespace Plexar {
 
-namespace {
-
-// In interlaced 4:2:0 the chroma rows alternate between the fields, as the luma rows do.
-bool HasInterlacedChroma(const quonmediatypes::PixelFormat& format) {
-    return (format.properties & 0x78000) == 0x68000;
-}
-
-} // namespace
-
 int Picture::ChromaRowOf(int y) const {
-    if (!HasHalfChromaRows())
-        return y;
-    const int row = HasInterlacedChroma(format) ? y / 4 * 2 + y % 2 : y / 2;
-    return std::min(row, (height + 1) / 2 - 1);
+    const int row = quonmediatypes::ChromaRowOf(format, y);
+    return HasHalfChromaRows() ? std::min(row, (height + 1) / 2 - 1) : row;
 }
 
 Picture MakePicture(void* pixels, int32_t rowBytes, const quonmediatypes::PixelFormat& format,

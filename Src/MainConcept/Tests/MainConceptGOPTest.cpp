@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <mutex>
+#include <semaphore>
+#include <thread>
 
 using namespace Wendrix;
 using namespace quonmediatypes;
@@ -36,6 +38,7 @@ std::vector<StreamCase> Streams() {
         settings.bPictures = name.ends_with("WithoutB") ? 0 : 3;
         settings.bPyramid = settings.openGroups = name.ends_with("OpenGroups");
         if (name.ends_with("Fields")) {
+            stream.pixelFormat = kPixelFormat_nvi2; // samples as they are
             settings.fieldOrder = FieldOrder::TopFirst;
             settings.height = 92;
         }
@@ -198,6 +201,119 @@ TEST_F(MainConceptGOP, LevelsFollowStreamAndHost) {
                       LayOutPicture(kI420, settings.width, settings.height, expected.data()),
                       toFullRange ? kFull : kVideo);
         EXPECT_TRUE(PlanesOf(picture) == expected) << toFullRange;
+    }
+}
+
+// Both fields have their own colours.
+TEST_F(MainConceptGOP, ChromaRowsFollowTheFormatsName) {
+    const auto chromaRow = [](int y, bool isInterlaced) {
+        return isInterlaced ? y / 4 * 2 + y % 2 : y / 2;
+    };
+    const auto color = [](int component, int row) {
+        const int slope = row / 2 * 2;
+        return component == 1 ? (row % 2 ? 180 : 60) + slope : (row % 2 ? 90 : 200) - slope;
+    };
+    for (const auto& [fieldOrder, height] : {std::pair{FieldOrder::TopFirst, 92},
+                                             {FieldOrder::Progressive, 92},
+                                             {FieldOrder::Progressive, 90}}) {
+        mSettings = SmallFilm(H264);
+        mSettings.fieldOrder = fieldOrder;
+        mSettings.height = height;
+        Bytes memory(PictureBytes(kI420, kWidth, height), 100);
+        const PictureTarget source = LayOutPicture(kI420, kWidth, height, memory.data());
+        for (const int component : {1, 2})
+            for (int row = 0; row < height / 2; ++row)
+                std::fill_n(source.planes[size_t(component)] +
+                                source.rowSteps[size_t(component)] * row,
+                            kWidth / 2, uint8_t(color(component, row)));
+        mStream = MakeVideoSamples(mSettings, std::array{PictureView(source)});
+        ASSERT_EQ(mStream.fault, "");
+        int formats = 0;
+        for (const PixelFormatEntry& entry : ListPixelFormats()) {
+            mFormat = entry.format;
+            const bool hasPairs =
+                entry.layout == SampleLayout::NV12 || entry.layout == SampleLayout::P010;
+            if (!hasPairs || mFormat.Matrix() > YCbCrMatrix::BT709)
+                continue;
+            ++formats;
+            mDecoder = MakeDecoder(CodecType::H264);
+            BeginRun();
+            const Picture picture = MakePicture();
+            ASSERT_EQ(Decode(0, 1, {picture.Handle()}), CodecErrorType::None);
+
+            const bool isInterlaced = (mFormat.code >> 16 & 0xFF) == 'i';
+            const double range = mFormat.IsVideoRange() ? 1 : 255. / 224;
+            const PictureView view = ViewOf(picture);
+            const size_t sampleBytes = view.format.bits > 8 ? 2 : 1;
+            for (const int component : {1, 2})
+                for (int row = 0; row < height / 2; ++row) {
+                    double sum = 0;
+                    int count = 0;
+                    for (int y = 0; y < height; ++y)
+                        if (std::min(chromaRow(y, isInterlaced), height / 2 - 1) == row) {
+                            const bool hasFields = fieldOrder != FieldOrder::Progressive;
+                            sum += color(component, chromaRow(y, hasFields));
+                            ++count;
+                        }
+                    const size_t sample = size_t(component) * sampleBytes - 1; // its high byte
+                    ASSERT_NEAR(view.planes[1][view.rowSteps[1] * row + ptrdiff_t(sample)],
+                                128 + (sum / count - 128) * range, 2)
+                        << mFormat << " " << height << " row " << row;
+                }
+        }
+        EXPECT_EQ(formats, 12);
+        if (fieldOrder == FieldOrder::Progressive)
+            continue;
+        // Each row of the picture has two of luma there, and one of chroma.
+        const Picture enlarged(kPixelFormat_nv12, 2 * kWidth, 2 * height);
+        KPixHand output = enlarged.Handle();
+        const Bytes& sample = mStream.samples[0].data;
+        ASSERT_EQ(mDecoder->DecompressPixels(sample.data(), sample.size(), enlarged.Width(),
+                                             enlarged.Height(), enlarged.Format(), output, {}),
+                  CodecErrorType::None);
+        const PictureView view = ViewOf(enlarged);
+        for (int row = 0; row < height; ++row)
+            ASSERT_EQ(view.planes[1][view.rowSteps[1] * row] > 140, row % 2 == 1) << row;
+    }
+}
+
+// It comes while the later pictures are decoded.
+TEST_F(MainConceptGOP, AnEndMeanwhileCancelsWhatNobodyHearsOf) {
+    constexpr size_t kPictures = 50;
+    for (const bool isSessions : {false, true}) {
+        ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), kPictures));
+        std::vector<KPixHand> heard, outputs;
+        std::binary_semaphore isTime(0);
+        mCompletion = [&](CodecErrorType answer, KPixHand output) {
+            EXPECT_EQ(answer, CodecErrorType::None);
+            heard.push_back(output);
+            if (heard.size() == 6)
+                isTime.release();
+        };
+        std::thread ending([&] {
+            isTime.acquire();
+            isSessions ? quoncore::threads::CloseExecutors() : mDecoder->EndDecompression();
+        });
+        std::vector<Picture> pictures;
+        for (size_t i = 0; i < kPictures; ++i)
+            outputs.push_back(pictures.emplace_back(MakePicture()).Handle());
+        Calls::Reset();
+        Calls::Delay("MainConceptDecoder::GetNextPicture", {.call = 7, .count = Calls::kEvery},
+                     std::chrono::milliseconds(100));
+        const CodecErrorType answer = Decode(0, kPictures, outputs);
+        const size_t decoded = Calls::CallCount("MainConceptDecoder::GetNextPicture");
+        Calls::Reset();
+        ending.join();
+        if (isSessions)
+            quoncore::threads::OpenExecutors();
+
+        // Only a very slow machine decodes all of them before the end.
+        EXPECT_EQ(answer,
+                  heard.size() < kPictures ? CodecErrorType::Cancelled : CodecErrorType::None);
+        EXPECT_LE(decoded, heard.size() + 1);
+        EXPECT_TRUE(std::equal(heard.begin(), heard.end(), outputs.begin()));
+        for (size_t i = 0; i < heard.size(); ++i)
+            EXPECT_EQ(ReadPictureNumber(ViewOf(pictures[i])), int(i));
     }
 }
 

@@ -34,14 +34,25 @@ TEST_F(VideoTest, RequestsAndCancelsTogether) {
                 wrong += decode(*own, size_t(3 + i)) != CodecErrorType::None;
                 own->EndDecompression();
             });
+        std::atomic<bool> isOver = false;
+        std::thread asking([&] {
+            while (!isOver) {
+                DecompressorOutputs outputs;
+                shared->GetSupportedOutputs(outputs);
+                wrong += outputs.at(0).width * 2 != outputs[0].height * 3;
+            }
+        });
+        shared->BeginDecompression(96, 64, {}, {}, {});
         for (int i = 0; i < 20; ++i) {
-            shared->BeginDecompression(96, 64, {}, {}, {});
+            shared->BeginDecompression(96 << i % 2, 64 << i % 2, {}, {}, {});
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
             shared->RequestCancel();
         }
         shared->BeginDecompression(96, 64, {}, {}, {});
         for (std::thread& thread : threads)
             thread.join();
+        isOver = true;
+        asking.join();
         shared->EndDecompression();
         EXPECT_EQ(wrong, 0);
         EXPECT_GT(completions, 0);

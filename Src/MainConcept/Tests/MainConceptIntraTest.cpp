@@ -89,6 +89,36 @@ TEST_F(MainConceptIntra, EveryFrameStandsAlone) {
     }
 }
 
+// Cameras claim full range for AVC-Intra and write video range. All others mean what they say.
+TEST_F(MainConceptIntra, FullRangeIsBelievedOfHEVC) {
+    constexpr YCbCrCoding kFull{ColorMatrix::BT709, true}, kVideo{ColorMatrix::BT709, false};
+    for (const auto& [codec, type] :
+         {std::pair{H264, CodecType::AVCIntra}, {HEVC, CodecType::HEVCIntra}}) {
+        VideoSettings settings = IntraFilm(codec);
+        settings.colors.isFullRange = true;
+        const VideoSamples stream = MakeVideoSamples(settings, 1);
+        ASSERT_EQ(stream.fault, "");
+        mDecoder.reset();
+        ASSERT_NO_FATAL_FAILURE(Begin(type, settings.width, settings.height));
+        const Picture picture(kPixelFormat_v211, settings.width, settings.height);
+        ASSERT_EQ(Decode(stream.samples[0].data, picture), CodecErrorType::None);
+
+        const auto source = DrawMovingPicture({k422Deep, settings.width, settings.height}, 0);
+        Bytes expected(PictureBytes(k422Deep, settings.width, settings.height));
+        ASSERT_TRUE(ConvertPlanes(
+            source.view, codec == HEVC ? kFull : kVideo,
+            LayOutPicture(k422Deep, settings.width, settings.height, expected.data()), kVideo));
+        EXPECT_TRUE(PlanesOf(picture) == expected) << CodecName(codec);
+        if (codec == H264)
+            continue;
+        mDecoder = MakeDecoder(CodecType::HEVC);
+        mDecoder->BeginDecompression(settings.width, settings.height, {}, {}, {});
+        const Picture ofRun(kPixelFormat_v211, settings.width, settings.height);
+        ASSERT_EQ(Decode(stream.samples[0].data, ofRun), CodecErrorType::None);
+        EXPECT_EQ(picture.Contents(), ofRun.Contents());
+    }
+}
+
 // What the memory held before would show in the rows that are missing.
 TEST_F(MainConceptIntra, CutFramesFail) {
     for (const auto& [codec, type] :
@@ -133,7 +163,8 @@ TEST_P(MainConceptCameras, FramesWithoutParameterSetsDecodeWithTheTables) {
     int width = 0, height = 0;
     ASSERT_EQ(std::sscanf(input, "s=%dx%d", &width, &height), 2);
     const Bytes frame(stream.begin() + kSetBytes, stream.end());
-    const Picture picture(isHalf ? kPixelFormat_p010 : kPixelFormat_v211, width, height);
+    const auto planes = hasFields ? kPixelFormat_p0i0 : kPixelFormat_p010;
+    const Picture picture(isHalf ? planes : kPixelFormat_v211, width, height);
     ASSERT_NO_FATAL_FAILURE(Begin(CodecType::AVCIntra, width, height));
     EXPECT_EQ(Decode(frame, picture), CodecErrorType::Failed) << "without parameter sets";
     ASSERT_NO_FATAL_FAILURE(Begin(CodecType::AVCIntra, width, height, index));
@@ -230,28 +261,39 @@ TEST_F(MainConceptIntra, DecodesMPEG2AsFFmpegDoes) {
     EXPECT_TRUE(PlanesOf(picture) == expected);
 }
 
-// 608 rows on tape, of which the last 576 are the picture.
+// Of 608 or 512 rows on tape the last 576 or 486 are the picture.
 TEST_F(MainConceptIntra, RowsAboveThePictureAreLeftOut) {
-    const Bytes frame =
-        RunTool("ffmpeg -v error -f lavfi -i testsrc2=s=720x608 -frames:v 1 -pix_fmt yuv422p "
-                "-c:v mpeg2video -g 1 -b:v 50M -f mpeg2video -");
-    for (const auto& [format, view] : {std::pair{kPixelFormat_uyvy, kUYVY},
-                                       {kPixelFormat_nv12, kNV12},
-                                       {kPixelFormat_bgra, kBGRA}}) {
-        mDecoder.reset();
-        ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 720, 608));
-        const Picture whole(format, 720, 608);
-        ASSERT_EQ(Decode(frame, whole), CodecErrorType::None);
-        PictureView expected = ViewOf(whole);
-        expected.height = 576;
-        expected.planes[0] += 32 * expected.rowSteps[0];
-        if (expected.planes[1])
-            expected.planes[1] += 16 * expected.rowSteps[1];
+    for (const auto& [rows, height] : {std::pair{608, 576}, {512, 486}}) {
+        const Bytes frame =
+            RunTool("ffmpeg -v error -f lavfi -i testsrc2=s=720x" + std::to_string(rows) +
+                    " -frames:v 1 -pix_fmt yuv422p -c:v mpeg2video -g 1 -b:v 50M "
+                    "-flags +ildct -f mpeg2video -");
+        const int above = rows - height;
+        const struct {
+            quonmediatypes::PixelFormat format;
+            PictureFormat layout;
+            int chromaAbove;
+        } cases[] = {{kPixelFormat_uyvy, kUYVY, 0},
+                     {kPixelFormat_nv12, kNV12, above / 2},
+                     {kPixelFormat_nvi2, kNV12, above / 4 * 2}, // from the same field on
+                     {kPixelFormat_bgra, kBGRA, 0}};
+        for (const auto& [format, layout, chromaAbove] : cases) {
+            mDecoder.reset();
+            ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 720, rows));
+            const Picture whole(format, 720, rows);
+            ASSERT_EQ(Decode(frame, whole), CodecErrorType::None);
+            PictureView expected = ViewOf(whole);
+            expected.height = height;
+            expected.planes[0] += above * expected.rowSteps[0];
+            if (expected.planes[1])
+                expected.planes[1] += chromaAbove * expected.rowSteps[1];
 
-        ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 720, 576));
-        const Picture picture(format, 720, 576);
-        ASSERT_EQ(Decode(frame, picture), CodecErrorType::None);
-        EXPECT_TRUE(SamplesOf(ViewOf(picture), view) == SamplesOf(expected, view));
+            ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 720, height));
+            const Picture picture(format, 720, height);
+            ASSERT_EQ(Decode(frame, picture), CodecErrorType::None);
+            EXPECT_TRUE(SamplesOf(ViewOf(picture), layout) == SamplesOf(expected, layout))
+                << format << " " << height;
+        }
     }
 }
 

@@ -23,6 +23,17 @@ std::optional<int> FindReduction(const PictureView& source, const PictureTarget&
     return std::nullopt;
 }
 
+// From an even row on.
+template<class Picture>
+Picture RowsOf(Picture picture, int first, int count) {
+    for (size_t plane = 0; plane < kComponents; ++plane)
+        if (picture.planes[plane])
+            picture.planes[plane] +=
+                picture.rowSteps[plane] * (first >> ShiftsOf(picture.format, int(plane)).rows);
+    picture.height = count;
+    return picture;
+}
+
 template<class Picture>
 Picture Field(Picture picture, int field) {
     for (size_t plane = 0; plane < kComponents; ++plane) {
@@ -30,16 +41,16 @@ Picture Field(Picture picture, int field) {
             picture.planes[plane] += picture.rowSteps[plane] * field;
         picture.rowSteps[plane] *= 2;
     }
-    picture.height /= 2;
+    picture.height = (picture.height + 1 - field) / 2;
     picture.isInterlaced = false;
     return picture;
 }
 
-// Where chroma rows are fewer on one side only, each field keeps to its own.
+// Where rows share their chroma, each field keeps to its own: new colours change the luma, too.
 bool NeedsFields(const PictureView& source, const PictureTarget& target, int reduction) {
-    constexpr int kWholeFields = 4; // rows that give each field whole rows of 4:2:0 chroma
-    return source.isInterlaced && reduction == 0 && source.height % kWholeFields == 0 &&
-           ShiftsOf(source.format.chroma).rows != ShiftsOf(target.format.chroma).rows;
+    const bool sharesChroma =
+        ShiftsOf(source.format.chroma).rows > 0 || ShiftsOf(target.format.chroma).rows > 0;
+    return source.isInterlaced && reduction == 0 && source.height > 2 && sharesChroma;
 }
 
 float FullRangeFactor(const PictureFormat& from, const PictureFormat& to) {
@@ -93,12 +104,16 @@ bool Run(const PictureView& source, const PictureTarget& target, Work work) {
     const std::optional<int> reduction = FindReduction(source, target);
     if (!reduction)
         return false;
-    if (NeedsFields(source, target, *reduction)) {
-        work(PictureView(Field(source, 0)), Field(target, 0), 0);
-        work(PictureView(Field(source, 1)), Field(target, 1), 0);
-    } else {
+    if (!NeedsFields(source, target, *reduction)) {
         work(source, target, *reduction);
+        return true;
     }
+    // Two rows behind the last whole four have one row of chroma between them.
+    const int shared = source.height % 4 == 2 ? 2 : 0, height = source.height - shared;
+    for (const int field : {0, 1})
+        work(Field(RowsOf(source, 0, height), field), Field(RowsOf(target, 0, height), field), 0);
+    if (shared > 0)
+        work(RowsOf(source, height, shared), RowsOf(target, height, shared), 0);
     return true;
 }
 

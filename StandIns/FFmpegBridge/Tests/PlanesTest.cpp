@@ -442,7 +442,7 @@ TEST(PlanesTest, PackedPixelsShareTheirChroma) {
     for (const SampleOrder order : {SampleOrder::VUYA, SampleOrder::AYUV})
         for (const PictureFormat& planes : {kNV12, kI420})
             for (const int width : {14, 16, 31, 32, 50})
-                for (const int height : {7, 8}) {
+                for (const int height : {5, 6, 7, 8}) {
                     Canvas source({order, k444, 8, false, true}, width, height);
                     Canvas target(planes, width, height);
                     source.Randomize(uint32_t(width));
@@ -459,13 +459,16 @@ TEST(PlanesTest, PackedPixelsShareTheirChroma) {
                     for (int y = 0; y < height; ++y)
                         for (int x = 0; x < width; ++x)
                             ASSERT_EQ(target.Sample(0, x, y), sample(0, x, y));
-                    const bool hasFields = source.Picture().isInterlaced && height == 8;
                     for (int y = 0; y < (height + 1) / 2; ++y)
                         for (int x = 0; x < (width + 1) / 2; ++x)
                             for (const int component : {1, 2}) {
+                                // A row that is alone below the last four.
+                                const bool isShared = height == 6 && y == 2;
+                                const bool hasFields = source.Picture().isInterlaced && !isShared;
                                 const int upper = hasFields ? y / 2 * 4 + y % 2 : 2 * y;
+                                const int lower = upper + (hasFields ? 2 : 1);
                                 int sum = 2;
-                                for (const int row : {upper, upper + (hasFields ? 2 : 1)})
+                                for (const int row : {upper, lower < height ? lower : upper})
                                     sum += sample(component, 2 * x, row) +
                                            sample(component, 2 * x + 1, row);
                                 const int found = planes == kNV12
@@ -493,6 +496,14 @@ TEST(PlanesTest, FieldsKeepTheirChroma) {
     EXPECT_EQ(chromaRows(), (std::vector<int>{0, 1, 0, 1, 2, 3, 2, 3}));
     for (int y = 0; y < 8; ++y)
         EXPECT_EQ(target.Sample(0, 1, y), y);
+
+    // Another matrix takes a part of each row's luma from its chroma.
+    Canvas other(kI420, 4, 8);
+    source.EachSample([](int plane, int, int y) { return plane == 0 || y % 2 ? 128 : 200; });
+    ASSERT_TRUE(ConvertPlanes(source.Picture(), {ColorMatrix::BT601}, other.Picture(),
+                              {ColorMatrix::BT709}));
+    for (int y = 0; y < 8; ++y)
+        EXPECT_EQ(other.Sample(0, 0, y) == 128, y % 2 == 1) << y;
 }
 
 TEST(PlanesTest, RowsMayRunUpwards) {

@@ -210,10 +210,11 @@ bool MainConceptDecoder::TransferCurrentPicture() {
         destination.height = isScaled ? state.parameters.height : current.picture.view.height;
     }
     const int code = state.parameters.chromaFormat;
-    const Levels levels{.toFullRange =
-                            code == kMainConcept420FullRange || code == kMainConcept422FullRange,
-                        .fromVideoRange = code == kMainConcept444FromLegalRange,
-                        .keepsVideoRange = state.parameters.isIntraOnly};
+    const MainConceptCodec codec = static_cast<DecoderInstance&>(*state.instance).Codec();
+    const Levels levels{
+        .toFullRange = code == kMainConcept420FullRange || code == kMainConcept422FullRange,
+        .fromVideoRange = code == kMainConcept444FromLegalRange,
+        .keepsVideoRange = state.parameters.isIntraOnly && codec == MainConceptCodec::H264};
     return state.writer.Write(current.picture, levels, destination);
 }
 

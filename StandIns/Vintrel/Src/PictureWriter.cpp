@@ -3,6 +3,7 @@
 #include <FFmpegBridge/Planes.h>
 #include <Plexar/Convert.h>
 #include <Plexar/Copy.h>
+#include <quonmediatypes/ChromaRows.h>
 
 #include <algorithm>
 
@@ -115,18 +116,36 @@ bool Convert(const Picture& picture, const Levels& levels, const PixelFormat& fo
 
 } // namespace
 
+bool PictureWriter::ArrangeChroma(PictureView& view, bool isInterlaced) {
+    if (view.isInterlaced != isInterlaced && view.format.chroma == ChromaSampling::Quarter420) {
+        PictureFormat format = view.format;
+        format.chroma = ChromaSampling::Half422;
+        mWholeChroma.resize(PictureBytes(format, view.width, view.height));
+        const PictureTarget whole =
+            LayOutPicture(format, view.width, view.height, mWholeChroma.data());
+        if (!CopyPlanes(view, whole))
+            return false;
+        view = whole;
+    }
+    view.isInterlaced = isInterlaced;
+    return true;
+}
+
 bool PictureWriter::Write(const Picture& picture, const Levels& levels,
                           const Destination& destination) {
     const PictureView& view = picture.view;
     if (view.width != destination.width || view.height != destination.height) {
-        if (destination.width < 1 || destination.height < 1)
-            return false;
-        mScaled.resize(PictureBytes(view.format, destination.width, destination.height));
-        const PictureTarget scaled =
-            LayOutPicture(view.format, destination.width, destination.height, mScaled.data());
         Picture resized = picture;
+        if (destination.width < 1 || destination.height < 1 || !ArrangeChroma(resized.view, false))
+            return false;
+        const PictureFormat& format = resized.view.format;
+        mScaled.resize(PictureBytes(format, destination.width, destination.height));
+        const PictureTarget scaled =
+            LayOutPicture(format, destination.width, destination.height, mScaled.data());
+        if (!mScaler.Scale(resized.view, scaled))
+            return false;
         resized.view = scaled;
-        return mScaler.Scale(view, scaled) && Write(resized, levels, destination);
+        return Write(resized, levels, destination);
     }
 
     if (IsRec2020(destination.format) && !levels.toFullRange &&
@@ -144,7 +163,11 @@ bool PictureWriter::Write(const Picture& picture, const Levels& levels,
         target.planes[plane] = destination.planes[plane];
         target.rowSteps[plane] = destination.rowBytes[plane];
     }
-    return Convert(picture, levels, destination.format, target);
+    Picture arranged = picture;
+    if (target.format.chroma == ChromaSampling::Quarter420 &&
+        !ArrangeChroma(arranged.view, quonmediatypes::HasInterlacedChroma(destination.format)))
+        return false;
+    return Convert(arranged, levels, destination.format, target);
 }
 
 bool PictureWriter::WriteThroughHost(const Picture& picture, const Levels& levels,

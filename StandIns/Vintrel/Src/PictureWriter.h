@@ -37,12 +37,16 @@ public:
                const Destination& destination);
 
 private:
+    // For a target whose chroma rows belong to one field each, or to two neighbouring rows. Where
+    // the stream has them the other way, every row gets chroma of its own first.
+    bool ArrangeChroma(FFmpegBridge::PictureView& view, bool isInterlaced);
     bool WriteInRec2020(const FFmpegBridge::Picture& picture, const Levels& levels,
                         const Destination& destination);
     bool WriteThroughHost(const FFmpegBridge::Picture& picture, const Levels& levels,
                           const Destination& destination);
 
     FFmpegBridge::Scaler mScaler;
+    std::vector<uint8_t> mWholeChroma;
     std::vector<uint8_t> mScaled;
     std::vector<uint8_t> mHostPixels;
 };
