@@ -1,8 +1,7 @@
 #include "AMDMediaFoundation/AMFDecoder.h"
 
 #include "AMDMediaFoundation/DecodingSession.h"
-#include "Framework/Trace.h"
-#include "Hardware/H264Frames.h"
+#include "Framework/Failure.h"
 #include "Wendrix/CodecFactory.h"
 
 #include <AMF/ComponentNames.h>
@@ -16,6 +15,7 @@ namespace Wendrix {
 
 using namespace AMDMediaFoundation;
 using namespace amf;
+using Framework::Fail;
 using quoncore::allocator::RecycledMemory;
 using quonmediatypes::PixelFormat;
 using quonmediatypes::SampleLayout;
@@ -60,16 +60,21 @@ std::optional<Hardware::HWDecoderSlot> TakeSlot(int width, int height, bool isHE
     if (!isLimited)
         return Hardware::HWDecoderSlot::Take(CodecVendor::AMD, isUHD, amount);
     auto slot = Hardware::HWDecoderSlot::TryTake(CodecVendor::AMD, isUHD, limit, amount);
-    if (!slot && isUHD)
+    if (!slot)
         WENDRIX_TRACE(9, kDecoderTrace,
                       "Instance count has exceeded the maximum number, instance count: "
-                          << GetHWDecoderCount(CodecVendor::AMD, true)
-                          << " maximum number:" << uhdLimit);
+                          << GetHWDecoderCount(CodecVendor::AMD, isUHD)
+                          << " maximum number:" << limit);
     return slot;
 }
 
 DecompressorOutput ToOutput(const AMFSize& size, const PixelFormat& format) {
     return {size.width, size.height, format};
+}
+
+CodecErrorType FailRequest(const std::shared_ptr<DecodingSession>& session) {
+    return Fail(kDecoderTrace, CodecErrorType::InvalidArgument,
+                session ? "no completion function" : "decompression hasn't begun");
 }
 
 void RegisterAMFDecoders() {
@@ -92,9 +97,29 @@ AMFDecoder::~AMFDecoder() {
 }
 
 bool AMFDecoder::Initialize() {
-    if (!mContext)
+    return AcquireContext() != nullptr;
+}
+
+std::shared_ptr<AMFSharedContext> AMFDecoder::AcquireContext() {
+    const std::scoped_lock lock(mMutex);
+    if (!mContext || mContext->IsLost())
         mContext = AMFSharedContext::Acquire();
-    return mContext != nullptr;
+    return mContext;
+}
+
+CodecErrorType AMFDecoder::StartSession(const SessionSettings& settings,
+                                        const CodecParameters& parameters,
+                                        std::shared_ptr<Session>& session) {
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        const std::shared_ptr<AMFSharedContext> context = AcquireContext();
+        if (!context)
+            return CodecErrorType::Failed;
+        session = std::make_shared<Session>(context, settings);
+        const CodecErrorType answer = session->Begin(parameters);
+        if (answer != CodecErrorType::BackEndFailed)
+            return answer;
+    }
+    return Fail(kDecoderTrace, CodecErrorType::Failed, "the card has left");
 }
 
 CodecErrorType
@@ -104,19 +129,20 @@ AMFDecoder::BeginDecompression(int width, int height, PixelFormat format,
     EndDecompression();
     const AMFSurfaceFormat output = SurfaceFormatFor(format, mCodecType);
     if (output == AMF_SURFACE_UNKNOWN)
-        return CodecErrorType::Failed;
+        return Fail(kDecoderTrace, CodecErrorType::Failed, "unsupported format ", format);
 
     bool isLimited = true;
     decoderParameters.GetValue("HEVCRoyaltyCodecEnabled", isLimited);
     auto slot = TakeSlot(width, height, IsHEVC(mCodecType), isLimited);
-    if (!slot || !Initialize())
+    if (!slot)
         return CodecErrorType::Failed;
 
     int32_t decodeWidth = width, decodeHeight = height;
     decoderParameters.GetValue("DecodeWidth", decodeWidth);
     decoderParameters.GetValue("DecodeHeight", decodeHeight);
     if (width == 0 || height == 0 || decodeWidth == 0 || decodeHeight == 0)
-        return CodecErrorType::InvalidArgument;
+        return Fail(kDecoderTrace, CodecErrorType::InvalidArgument, "no size: ", width, " x ",
+                    height, ", to decode ", decodeWidth, " x ", decodeHeight);
 
     const AMFSurfaceFormat decoded =
         output == AMF_SURFACE_P010 ? AMF_SURFACE_P010 : AMF_SURFACE_NV12;
@@ -124,9 +150,11 @@ AMFDecoder::BeginDecompression(int width, int height, PixelFormat format,
                                    .decoded = {decoded, {width, height}},
                                    .converted = {output, {decodeWidth / 2, decodeHeight / 2}},
                                    .outputFormat = format};
-    auto session = std::make_shared<Session>(mContext, settings, std::move(*slot));
-    if (const CodecErrorType answer = session->Begin(parameters); answer != CodecErrorType::None)
+    std::shared_ptr<Session> session;
+    if (const CodecErrorType answer = StartSession(settings, parameters, session);
+        answer != CodecErrorType::None)
         return answer;
+    session->Hold(std::move(*slot));
 
     std::unique_lock lock(mMutex);
     while (mSession) { // a completion function has begun another one meanwhile
@@ -140,6 +168,8 @@ AMFDecoder::BeginDecompression(int width, int height, PixelFormat format,
     mDecoderOutput = ToOutput(settings.decoded.size, decoderFormat);
     mConverterOutput = ToOutput(settings.converted.size, format);
     mSession = std::move(session);
+    mFilter = {};
+    mFilter.ReadSets(parameters.data(), parameters.size());
     return CodecErrorType::None;
 }
 
@@ -171,25 +201,34 @@ CodecErrorType AMFDecoder::GetSupportedPixelFormats(PixelFormats& formats) {
     return CodecErrorType::None;
 }
 
+CodecErrorType AMFDecoder::DecompressPixels(const void*, size_t, int, int, PixelFormat, KPixHand&,
+                                            PerFrameSettings) {
+    return Fail(kDecoderTrace, CodecErrorType::Failed, "pictures come through completions alone");
+}
+
 CodecErrorType AMFDecoder::DecompressPixelsAsync(const Completion& completion, const void* data,
                                                  size_t size, int width, int height,
                                                  PixelFormat format, KPixHand& output,
                                                  PerFrameSettings) {
     const std::shared_ptr<Session> session = CurrentSession();
     if (!session || !completion)
-        return CodecErrorType::InvalidArgument;
+        return FailRequest(session);
     if (!data || size == 0) {
         session->Drain();
-        return output ? CodecErrorType::InvalidArgument : CodecErrorType::None;
+        return output ? Fail(kDecoderTrace, CodecErrorType::InvalidArgument,
+                             "an empty sample has no picture for a frame")
+                      : CodecErrorType::None;
     }
     return session->Submit({static_cast<const std::byte*>(data), size},
                            {completion, output, width, height, format});
 }
 
 // Nobody wants the picture, and no other one needs it.
-bool AMFDecoder::SkipsSample(const RecycledMemory* sample, KPixHand output) const {
-    return !output && sample && (mCodecType == CodecType::H264 || mCodecType == CodecType::AVC) &&
-           IsNonReferenceH264Frame(sample->Data(), int(sample->Size()));
+bool AMFDecoder::SkipsSample(const RecycledMemory* sample, KPixHand output) {
+    if (!sample || (mCodecType != CodecType::H264 && mCodecType != CodecType::AVC))
+        return false;
+    const std::scoped_lock lock(mMutex);
+    return mFilter.IsDroppable(sample->Data(), sample->Size()) && !output;
 }
 
 CodecErrorType AMFDecoder::DecompressPixelsMultipleSamplesAsync(
@@ -197,9 +236,10 @@ CodecErrorType AMFDecoder::DecompressPixelsMultipleSamplesAsync(
     PixelFormat format, const std::vector<KPixHand>& outputs, PerFrameSettings settings) {
     const std::shared_ptr<Session> session = CurrentSession();
     if (!session || !completion)
-        return CodecErrorType::InvalidArgument;
+        return FailRequest(session);
     if (outputs.size() < samples.size())
-        return CodecErrorType::Failed;
+        return Fail(kDecoderTrace, CodecErrorType::Failed, samples.size(), " samples, but ",
+                    outputs.size(), " frames");
     CodecErrorType answer = PrepareSize(*session, width, height);
 
     size_t skipped = 0;
@@ -236,7 +276,10 @@ void AMFDecoder::EndDecompression() {
 
     if (session)
         session->End();
-    if (std::ranges::none_of(ended, &Session::IsPollThread)) // they would wait for each other
+    const auto own = std::ranges::find_if(ended, &Session::IsPollThread);
+    if (own != ended.end())
+        (*own)->DropRequests(); // sessions that waited here would wait for each other
+    else
         for (const std::shared_ptr<Session>& each : ended)
             each->WaitUntilEnded();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "AMDMediaFoundation/AMFSharedContext.h"
+#include "Hardware/H264SampleFilter.h"
 #include "Wendrix/DecompressorBase.h"
 
 #include <memory>
@@ -31,6 +32,10 @@ public:
     CodecErrorType GetSupportedOutputs(DecompressorOutputs& outputs) override;
     CodecErrorType GetSupportedPixelFormats(PixelFormats& formats) override;
 
+    // Failed: the hardware's pictures come later.
+    CodecErrorType DecompressPixels(const void* data, size_t size, int width, int height,
+                                    quonmediatypes::PixelFormat format, KPixHand& output,
+                                    PerFrameSettings settings) override;
     // An empty sample makes the decoder deliver all that it holds.
     CodecErrorType DecompressPixelsAsync(const Completion& completion, const void* data,
                                          size_t size, int width, int height,
@@ -49,15 +54,20 @@ public:
 private:
     using Session = AMDMediaFoundation::DecodingSession;
 
-    bool SkipsSample(const quoncore::allocator::RecycledMemory* sample, KPixHand output) const;
+    bool SkipsSample(const quoncore::allocator::RecycledMemory* sample, KPixHand output);
+    std::shared_ptr<AMDMediaFoundation::AMFSharedContext> AcquireContext();
+    CodecErrorType StartSession(const AMDMediaFoundation::SessionSettings& settings,
+                                const CodecParameters& parameters,
+                                std::shared_ptr<Session>& session);
     std::shared_ptr<Session> CurrentSession();
     CodecErrorType PrepareSize(Session& session, int width, int height);
 
     const CodecType mCodecType;
-    std::shared_ptr<AMDMediaFoundation::AMFSharedContext> mContext;
     std::mutex mMutex; // guards what follows: a completion function may end the session
+    std::shared_ptr<AMDMediaFoundation::AMFSharedContext> mContext;
     std::shared_ptr<Session> mSession;
     std::vector<std::weak_ptr<Session>> mEndedSessions; // their threads may still run
+    Hardware::H264SampleFilter mFilter;                 // of the session's stream
     DecompressorOutput mDecoderOutput{};
     DecompressorOutput mConverterOutput{};
 };

@@ -26,7 +26,7 @@ std::shared_ptr<AMFSharedContext> AMFSharedContext::Acquire() {
 
     const std::scoped_lock lock(sMutex);
     std::shared_ptr<AMFSharedContext> shared = sShared.lock();
-    if (!shared) {
+    if (!shared || shared->IsLost()) {
         shared.reset(new AMFSharedContext);
         if (!shared->Initialize())
             return nullptr;

@@ -4,6 +4,7 @@
 
 #include <AMF/Context.h>
 
+#include <atomic>
 #include <memory>
 
 namespace Wendrix::AMDMediaFoundation {
@@ -24,6 +25,11 @@ public:
     amf::AMFContext* Context() const { return mContext.Get(); }
     amf::AMFMemoryType MemoryType() const { return mMemoryType; }
 
+    // The device has left. Even when it comes back this context is of no use: the next one who
+    // acquires it gets a new one.
+    void GiveUp() { mIsLost = true; }
+    bool IsLost() const { return mIsLost; }
+
 private:
     AMFSharedContext();
     bool Initialize();
@@ -31,6 +37,7 @@ private:
     const bool mHasRuntime;
     amf::AMFRef<amf::AMFContext> mContext;
     amf::AMFMemoryType mMemoryType = amf::AMF_MEMORY_UNKNOWN;
+    std::atomic<bool> mIsLost = false;
 };
 
 } // namespace Wendrix::AMDMediaFoundation

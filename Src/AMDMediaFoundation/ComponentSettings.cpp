@@ -53,7 +53,7 @@ bool ComponentSettings::WriteRateControl(int64_t constantMethod) const {
     constexpr int32_t kConstant = 0, kVariable = 2;
     constexpr int64_t kVariableBelowPeak = 2;
     if (mSettings.mBitrateMode != kConstant && mSettings.mBitrateMode != kVariable)
-        return false;
+        return Refuse(mReports, false, "Bitrate mode is not supported: ", mSettings.mBitrateMode);
     const bool isConstant = mSettings.mBitrateMode == kConstant;
     if (isConstant)
         Write(u"FillerDataEnable", true);

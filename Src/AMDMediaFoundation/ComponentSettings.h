@@ -30,7 +30,7 @@ public:
 
     // Size, frame rate and pixels. Answers what the component says to the frame rate.
     amf::AMFResult WritePicture() const;
-    // False for modes that the hardware doesn't have.
+    // False, after a trace, for modes that the hardware doesn't have.
     bool WriteRateControl(int64_t constantMethod) const;
     // Reports a size or a combination of settings that the component refuses.
     bool Init(amf::AMFSurfaceFormat format) const;

@@ -2,7 +2,7 @@
 
 #include "AMDMediaFoundation/AMFReport.h"
 #include "AMDMediaFoundation/FrameCopy.h"
-#include "Framework/Trace.h"
+#include "Framework/Failure.h"
 
 #include <AMF/FactoryHelper.h>
 #include <quoncore/guard.h>
@@ -24,12 +24,17 @@ CodecErrorType Fail(CodecErrorType answer, std::string_view text,
     return answer;
 }
 
+// All others are errors, which may pass.
+bool IsNoOutputYet(AMFResult result) {
+    return result == AMF_OK || result == AMF_REPEAT || result == AMF_NEED_MORE_INPUT ||
+           result == AMF_END_OF_STREAM;
+}
+
 } // namespace
 
 DecodingSession::DecodingSession(std::shared_ptr<AMFSharedContext> context,
-                                 const SessionSettings& settings, Hardware::HWDecoderSlot slot)
-    : mContext(std::move(context)), mSettings(settings), mSlot(std::move(slot)),
-      mConverter(mContext) {}
+                                 const SessionSettings& settings)
+    : mContext(std::move(context)), mSettings(settings), mConverter(mContext) {}
 
 DecodingSession::~DecodingSession() = default;
 
@@ -51,6 +56,10 @@ CodecErrorType DecodingSession::Begin(const CodecParameters& parameterSets) {
 CodecErrorType DecodingSession::CreateDecoder() {
     const AMFResult result = gAMFFactoryHelper.GetFactory()->CreateComponent(
         mContext->Context(), mSettings.component, mDecoder.Receive());
+    if (result == AMF_NO_DEVICE) {
+        mContext->GiveUp();
+        return CodecErrorType::BackEndFailed;
+    }
     if (result != AMF_OK)
         return Fail(CodecErrorType::InvalidArgument, "CreateComponent() for decoder failed",
                     AMFError(result));
@@ -106,6 +115,7 @@ void DecodingSession::End() {
     mPollThread.RequestStop();
     if (!IsPollThread())
         WaitUntilEnded();
+    DropRequests();
     mConverter.End();
     {
         const AMFLock lock(mCriticalSection);
@@ -118,6 +128,13 @@ void DecodingSession::End() {
 void DecodingSession::WaitUntilEnded() {
     const std::scoped_lock lock(mStopMutex);
     mPollThread.WaitForStop();
+}
+
+void DecodingSession::DropRequests() {
+    std::deque<Answer> dropped; // may hold the last reference to a decoder, which ends this session
+    const std::scoped_lock lock(mOutputMutex);
+    mHasEnded = true;
+    dropped.swap(mAnswers);
 }
 
 CodecErrorType DecodingSession::PrepareSize(AMFSize size) {
@@ -137,12 +154,15 @@ CodecErrorType DecodingSession::Submit(std::span<const std::byte> sample,
     if (request.pixels)
         buffer->SetPts(mPendingFrames.Add(request));
     const CodecErrorType answer = SubmitUntilTaken(*buffer.Get());
-    if (answer != CodecErrorType::None)
-        mPendingFrames.Take(buffer->GetPts());
-    return answer;
+    if (answer == CodecErrorType::None || !request.pixels)
+        return answer;
+    // When the card was lost meanwhile, the completion function hears of it instead.
+    return mPendingFrames.Take(buffer->GetPts()) ? answer : CodecErrorType::None;
 }
 
 AMFResult DecodingSession::SubmitOnce(AMFBuffer& buffer) {
+    if (mIsLost)
+        return AMF_NO_DEVICE;
     const AMFLock lock(mCriticalSection);
     return mDecoder->SubmitInput(&buffer);
 }
@@ -202,7 +222,7 @@ bool DecodingSession::DrainCompletely() {
         mDecoder->Drain();
     }
     const auto deadline = std::chrono::steady_clock::now() + kPatience;
-    while (!mIsDrained && !mPollThread.StopRequested() &&
+    while (!mIsDrained && !mIsLost && !mPollThread.StopRequested() &&
            std::chrono::steady_clock::now() < deadline)
         WaitForOutput();
     return mIsDrained;
@@ -213,44 +233,102 @@ bool DecodingSession::DrainCompletely() {
 void DecodingSession::PollThread::Run() {
     const std::shared_ptr<DecodingSession> session = mOwner.shared_from_this();
     session->mPollThreadID = std::this_thread::get_id();
-    while (!StopRequested())
-        if (!session->DeliverOne())
+    while (!StopRequested()) {
+        const bool hasTaken = session->TakeOutput();
+        session->TellAnswers();
+        if (!hasTaken)
             amf_sleep(1);
+    }
+    session->TellAnswers();                     // of pictures that another thread has taken
     session->mPollThreadID = std::thread::id(); // others may get it
 }
 
-// A completion function may submit samples: nobody else takes the output then.
+// Everybody takes pictures who waits for room. The session's thread may be in a completion
+// function, which submits samples itself or waits for a lock that the submitting thread holds.
 void DecodingSession::WaitForOutput() {
-    if (!IsPollThread() || !DeliverOne())
+    if (!TakeOutput())
         amf_sleep(1);
 }
 
 // False when there was no picture that somebody waits for.
-bool DecodingSession::DeliverOne() {
-    AMFRef<AMFData> data;
-    {
-        const AMFLock lock(mCriticalSection);
-        if (mDecoder->QueryOutput(data.Receive()) == AMF_END_OF_STREAM)
-            mIsDrained = true;
+bool DecodingSession::TakeOutput() {
+    const std::scoped_lock lock(mOutputMutex);
+    if (mHasEnded)
+        return false;
+    if (mIsLost) {
+        for (FrameRequest& request : mPendingFrames.TakeAll())
+            mAnswers.push_back({std::move(request), CodecErrorType::BackEndFailed});
+        return false;
     }
+    AMFRef<AMFData> data;
+    const AMFResult result = QueryDecoder(data);
+    if (!data)
+        CountError(result);
+    else
+        mErrorsInARow = 0;
     if (!data || data->GetPts() < 0)
         return false;
-    const std::optional<FrameRequest> request = mPendingFrames.Take(data->GetPts());
+    std::optional<FrameRequest> request = mPendingFrames.Take(data->GetPts());
     if (!request)
         return false;
+    const CodecErrorType answer = DeliverPicture(*request, std::move(data), result);
+    mAnswers.push_back({std::move(*request), answer});
+    return true;
+}
 
-    CodecErrorType answer = CodecErrorType::Exception;
-    RunGuarded(
+AMFResult DecodingSession::QueryDecoder(AMFRef<AMFData>& data) {
+    const AMFLock lock(mCriticalSection);
+    const AMFResult result = mDecoder->QueryOutput(data.Receive());
+    if (result == AMF_END_OF_STREAM)
+        mIsDrained = true;
+    return result;
+}
+
+// A card whose driver has crashed answers nothing else any more.
+void DecodingSession::CountError(AMFResult result) {
+    constexpr int kMostErrors = 500; // not a time: a busy machine needs longer
+    mErrorsInARow = IsNoOutputYet(result) ? 0 : mErrorsInARow + 1;
+    if (result != AMF_NO_DEVICE && mErrorsInARow < kMostErrors)
+        return;
+    ReportFailure(kDecoderReports, "Decoder QueryOutput() failed", {AMFError(result)});
+    mContext->GiveUp();
+    mIsLost = true;
+}
+
+CodecErrorType DecodingSession::DeliverPicture(const FrameRequest& request, AMFRef<AMFData> data,
+                                               AMFResult result) {
+    CodecErrorType answer = CodecErrorType::None;
+    const bool isThrough = RunGuarded(
         [&] {
             AMFRef<AMFSurface> surface = data.As<AMFSurface>();
             data = nullptr;
-            answer = surface ? CopyDecodedBuffer(*request, std::move(surface))
-                             : CodecErrorType::BackEndFailed;
+            answer = surface ? CopyDecodedBuffer(request, std::move(surface))
+                             : Framework::Fail(kDecoderTrace, CodecErrorType::BackEndFailed,
+                                               "The sample has no picture, AMFError: ", result);
         },
         __FILE__, __LINE__, "AMFDecoder::CopyDecodedBuffer");
-    RunGuarded([&] { request->completion(answer, request->pixels); }, __FILE__, __LINE__,
-               "AMFDecoder completion");
-    return true;
+    return isThrough ? answer
+                     : Framework::Fail(kDecoderTrace, CodecErrorType::Exception,
+                                       "An exception ended the copy of a picture");
+}
+
+// Pictures that are taken behind the last answer would have nobody to tell of them.
+std::optional<DecodingSession::Answer> DecodingSession::NextAnswer() {
+    const std::scoped_lock lock(mOutputMutex);
+    if (mAnswers.empty()) {
+        mHasEnded |= mPollThread.StopRequested();
+        return std::nullopt;
+    }
+    Answer answer = std::move(mAnswers.front());
+    mAnswers.pop_front();
+    return answer;
+}
+
+// One after the other: what a completion function submits must not be overtaken by the next one's.
+void DecodingSession::TellAnswers() {
+    while (const std::optional<Answer> answer = NextAnswer())
+        RunGuarded([&] { answer->request.completion(answer->result, answer->request.pixels); },
+                   __FILE__, __LINE__, "AMFDecoder completion");
 }
 
 CodecErrorType DecodingSession::CopyDecodedBuffer(const FrameRequest& request,

@@ -1,5 +1,5 @@
-// From BeginDecompression to EndDecompression: the components, and the thread that takes their
-// pictures to the host's frames.
+// From BeginDecompression to EndDecompression: the components, and the thread that tells the host
+// of their pictures.
 #pragma once
 
 #include "AMDMediaFoundation/PendingFrames.h"
@@ -9,6 +9,7 @@
 #include <AMF/Thread.h>
 
 #include <atomic>
+#include <deque>
 #include <mutex>
 #include <span>
 #include <string_view>
@@ -25,17 +26,20 @@ struct SessionSettings {
 // The thread holds it, too: whoever else does may let go of it in a completion function.
 class DecodingSession : public std::enable_shared_from_this<DecodingSession> {
 public:
-    DecodingSession(std::shared_ptr<AMFSharedContext> context, const SessionSettings& settings,
-                    Hardware::HWDecoderSlot slot);
+    DecodingSession(std::shared_ptr<AMFSharedContext> context, const SessionSettings& settings);
     ~DecodingSession();
 
-    // After a failure nothing is left but the object.
+    // After a failure nothing is left but the object. BackEndFailed, without a report: the card has
+    // left, or has been away, and may be back for another context.
     CodecErrorType Begin(const CodecParameters& parameterSets);
-    // Waits for pictures that are nearly there, and drops the others with their requests. Called in
-    // a completion function it doesn't wait.
+    void Hold(Hardware::HWDecoderSlot slot) { mSlot = std::move(slot); } // until the end
+    // Waits for pictures that are nearly there and for their completion functions, and drops the
+    // other requests. Called in a completion function it doesn't wait.
     void End();
     // For everybody but the thread of the session: no completion function runs any more.
     void WaitUntilEnded();
+    // For a completion function: it is the last one, and no frame is written any more.
+    void DropRequests();
     bool IsPollThread() const { return mPollThreadID == std::this_thread::get_id(); }
 
     // Pictures of any size can be asked for. Those of this one and of the decoder's own come
@@ -67,10 +71,21 @@ private:
     amf::AMFSize ReadStreamSize();
     bool DrainCompletely();
 
+    struct Answer {
+        FrameRequest request;
+        CodecErrorType result;
+    };
+
     void WaitForOutput();
-    bool DeliverOne();
+    bool TakeOutput();
+    amf::AMFResult QueryDecoder(amf::AMFRef<amf::AMFData>& data);
+    void CountError(amf::AMFResult result);
+    CodecErrorType DeliverPicture(const FrameRequest& request, amf::AMFRef<amf::AMFData> data,
+                                  amf::AMFResult result);
     CodecErrorType CopyDecodedBuffer(const FrameRequest& request,
                                      amf::AMFRef<amf::AMFSurface> surface);
+    std::optional<Answer> NextAnswer();
+    void TellAnswers();
 
     const std::shared_ptr<AMFSharedContext> mContext;
     const SessionSettings mSettings;
@@ -80,6 +95,15 @@ private:
     PictureConverter mConverter;
     PendingFrames mPendingFrames;
     std::atomic<bool> mIsDrained = false;
+    std::atomic<bool> mIsLost = false; // the card; nothing comes any more
+
+    // Whoever has it takes pictures, so that their answers stand in the decoder's order. No
+    // function of the host runs under it.
+    std::mutex mOutputMutex;
+    std::deque<Answer> mAnswers; // wait for the session's thread
+    int mErrorsInARow = 0;
+    bool mHasEnded = false;
+
     std::atomic<std::thread::id> mPollThreadID;
     std::mutex mStopMutex; // one at a time waits for the thread
     PollThread mPollThread{*this};

@@ -3,18 +3,23 @@
 #include "AMDMediaFoundation/AMFReport.h"
 
 #include <AMF/FactoryHelper.h>
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
 
 namespace Wendrix {
 
 using namespace amf;
 using AMDMediaFoundation::AMFError;
 using AMDMediaFoundation::kFailedCheck;
+using AMDMediaFoundation::Refuse;
 using Framework::ReportFailure;
 
 namespace {
 
 constexpr Framework::ReportChannel kReports{"AMFEncoderImpl", 5};
+
+constexpr std::string_view kInUse = "The encoder is in use";
 
 constexpr int64_t kMostFramesInFlight = 16;
 
@@ -33,6 +38,12 @@ int32_t EncoderAMF::Initialize() {
     const std::lock_guard lock(mCallMutex);
     if (mIsInitialized)
         return 0;
+    const int32_t status = CreateComponent();
+    mIsInitialized = status == 0;
+    return status;
+}
+
+int32_t EncoderAMF::CreateComponent() {
     if (const int32_t status = CreateContext())
         return status;
     const AMFResult result = gAMFFactoryHelper.GetFactory()->CreateComponent(
@@ -41,14 +52,20 @@ int32_t EncoderAMF::Initialize() {
         ReportFailure(mKind.reports, mKind.creationFailure, {AMFError(result)});
         return kAMFRefused;
     }
-    mIsInitialized = true;
     return 0;
+}
+
+// One that doesn't end never begins again, and its device may have left: the next session gets
+// another one.
+void EncoderAMF::EndComponent() {
+    if (mComponent->Terminate() != AMF_OK)
+        mComponent = nullptr;
 }
 
 int32_t EncoderAMF::CreateContext() {
     AMFFactory* const factory = mIsRuntimeLoaded ? gAMFFactoryHelper.GetFactory() : nullptr;
     if (!factory)
-        return kAMFNotAvailable;
+        return Refuse(kReports, kAMFNotAvailable, "AMF runtime failed to initialize");
     factory->GetDebug()->AssertsEnable(false);
     factory->GetTrace()->SetGlobalLevel(0);
     factory->GetTrace()->EnableWriter(u"DebugOutput", true);
@@ -87,16 +104,18 @@ int32_t EncoderAMF::Terminate() {
 int32_t EncoderAMF::PutSettings(std::shared_ptr<EncodeSettings> settings) {
     const std::lock_guard lock(mCallMutex);
     if (mIsEncodeInProgress)
-        return kAMFWrongSettings;
+        return Refuse(mKind.reports, kAMFWrongSettings, kInUse);
     mSettings = settings && IsOwnRecord(*settings) ? std::move(settings) : nullptr;
-    return mSettings ? 0 : kAMFWrongSettings;
+    return mSettings
+               ? 0
+               : Refuse(mKind.reports, kAMFWrongSettings, "Settings of another codec, or none");
 }
 
 // Two export sessions can hold the same encoder: the second one is refused.
 int32_t EncoderAMF::StartEncode() {
     const std::lock_guard lock(mCallMutex);
     if (mIsEncodeInProgress.exchange(true))
-        return kAMFWrongSettings;
+        return Refuse(mKind.reports, kAMFWrongSettings, kInUse);
     const int32_t status = StartSession();
     if (status != 0)
         mIsEncodeInProgress = false;
@@ -104,7 +123,7 @@ int32_t EncoderAMF::StartEncode() {
 }
 
 int32_t EncoderAMF::StartSession() {
-    if (!mComponent) {
+    if (!mIsInitialized) {
         ReportFailure(mKind.reports, "Codec is not initialized", {kFailedCheck});
         return kAMFNotReady;
     }
@@ -112,23 +131,39 @@ int32_t EncoderAMF::StartSession() {
         ReportFailure(mKind.reports, "Settings are not set", {kFailedCheck});
         return kAMFNotReady;
     }
-    if (const int32_t status = StartComponent(*mSettings))
+    if (const int32_t status = BeginStream())
         return status;
-    if (!OpenOutputFile()) {
-        mComponent->Terminate();
-        return kAMFOutputNotOpened;
-    }
     mSubmittedFrames = mReceivedOutputs = 0;
     mPollThread.Start();
     return 0;
 }
 
-// Without a path the stream is counted and written nowhere.
+int32_t EncoderAMF::BeginStream() {
+    if (mComponent)
+        EndComponent(); // shows whether the card has been away meanwhile
+    if (!mComponent)
+        if (const int32_t status = CreateComponent())
+            return status;
+    int32_t status = StartComponent(*mSettings);
+    if (status == 0 && !OpenOutputFile())
+        status = kAMFOutputNotOpened;
+    if (status != 0)
+        EndComponent();
+    return status;
+}
+
 bool EncoderAMF::OpenOutputFile() {
     if (mSettings->mOutputFilePath.empty())
-        return true;
+        return Refuse(kReports, false, "No output file");
     mOutputFile = WinServices::OpenFile(mSettings->mOutputFilePath, "abS");
-    return mOutputFile != nullptr;
+    return mOutputFile || Refuse(kReports, false, "Output file not opened: ", std::strerror(errno));
+}
+
+// Once: whatever follows answers the same.
+void EncoderAMF::NoteDamagedOutput() {
+    const int reason = errno;
+    if (!mIsOutputDamaged.exchange(true))
+        Refuse(kReports, false, "Output file not written: ", std::strerror(reason));
 }
 
 int32_t EncoderAMF::PushSingleFrame(const void* pixels, int32_t rowBytes, int32_t width,
@@ -204,7 +239,7 @@ void EncoderAMF::TakeOutput(AMFData& output) {
     // What follows a gap is of no use.
     if (buffer && buffer->GetNative() && buffer->GetSize() && mOutputFile && !mIsOutputDamaged &&
         std::fwrite(buffer->GetNative(), buffer->GetSize(), 1, mOutputFile.get()) != 1)
-        mIsOutputDamaged = true;
+        NoteDamagedOutput();
     const std::lock_guard lock(mLock);
     ++mReceivedOutputs;
     mOutputTaken.notify_all();
@@ -212,7 +247,7 @@ void EncoderAMF::TakeOutput(AMFData& output) {
 
 int32_t EncoderAMF::FinishEncode() {
     const std::lock_guard lock(mCallMutex);
-    if (!mComponent) {
+    if (!mIsInitialized) {
         ReportFailure(kReports, "Not initialized", {kFailedCheck});
         return kAMFNotReady;
     }
@@ -224,11 +259,15 @@ int32_t EncoderAMF::FinishSession() {
     const bool isWhole = WaitForLastOutput();
     mPollThread.RequestStop();
     mPollThread.WaitForStop();
-    mComponent->Terminate();
+    EndComponent();
     CloseOutputFile();
     const bool isDamaged = mIsOutputDamaged.exchange(false);
     mIsEncodeInProgress = false;
-    return isDamaged ? kAMFOutputNotWritten : isWhole ? 0 : kAMFNotCoded;
+    if (isDamaged)
+        return kAMFOutputNotWritten;
+    return isWhole ? 0
+                   : Refuse(kReports, kAMFNotCoded, "The encoder has delivered ", mReceivedOutputs,
+                            " of ", mSubmittedFrames, " pictures");
 }
 
 void EncoderAMF::DrainComponent() {
@@ -252,7 +291,7 @@ bool EncoderAMF::WaitForLastOutput() {
 // A full disk may show only here.
 void EncoderAMF::CloseOutputFile() {
     if (mOutputFile && std::fclose(mOutputFile.release()) != 0)
-        mIsOutputDamaged = true;
+        NoteDamagedOutput();
 }
 
 } // namespace Wendrix

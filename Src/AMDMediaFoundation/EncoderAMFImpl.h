@@ -84,9 +84,13 @@ private:
     };
 
     int32_t CreateContext();
+    int32_t CreateComponent();
+    void EndComponent();
     int32_t StartSession();
+    int32_t BeginStream();
     int32_t FinishSession();
     bool OpenOutputFile();
+    void NoteDamagedOutput();
     int32_t SubmitSurface(amf::AMFSurface& surface);
     int64_t CountFramesInFlight();
     void TakeOutput(amf::AMFData& output);

@@ -54,10 +54,8 @@ bool EncoderAMFH264::IsOwnRecord(const EncodeSettings& settings) const {
 }
 
 int32_t EncoderAMFH264::StartComponent(const EncodeSettings& settings) {
-    if (!IsAMDDriverAvailable()) {
-        WENDRIX_TRACE(5, kCategory, "Unsupported Driver or Codec");
-        return kAMFNoDriver;
-    }
+    if (!IsAMDDriverAvailable())
+        return Refuse(kReports, kAMFNoDriver, "Unsupported Driver or Codec");
     const ComponentSettings component(*mComponent.Get(), settings, u"", kReports);
     component.RestoreDefaults(kProperties);
     component.WriteNumber(u"Usage", 0);            // transcoding

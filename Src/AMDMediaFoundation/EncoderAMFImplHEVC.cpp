@@ -93,8 +93,10 @@ bool EncoderAMFHEVC::IsOwnRecord(const EncodeSettings& settings) const {
 int32_t EncoderAMFHEVC::StartComponent(const EncodeSettings& settings) {
     const auto& hevc = static_cast<const HEVCEncodeSettings&>(settings);
     mIs10Bit = settings.mProfile == kMain10;
-    if (!IsAMDDriverAvailable() || (mIs10Bit && !IsHEVC10BitEncodeAllowedOnAMDDriver()))
-        return kAMFWrongSettings;
+    if (!IsAMDDriverAvailable())
+        return Refuse(kReports, kAMFWrongSettings, "Unsupported Driver or Codec");
+    if (mIs10Bit && !IsHEVC10BitEncodeAllowedOnAMDDriver())
+        return Refuse(kReports, kAMFWrongSettings, "The driver is too old for 10 bits");
 
     const ComponentSettings component(*mComponent.Get(), settings, u"Hevc", kReports);
     component.RestoreDefaults(kProperties);

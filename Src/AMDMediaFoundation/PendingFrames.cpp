@@ -19,6 +19,16 @@ std::optional<FrameRequest> PendingFrames::Take(int64_t stamp) {
     return std::move(found.mapped());
 }
 
+std::vector<FrameRequest> PendingFrames::TakeAll() {
+    const std::scoped_lock lock(mMutex);
+    std::vector<FrameRequest> all;
+    for (auto& [stamp, request] : mRequests)
+        all.push_back(std::move(request));
+    mRequests.clear();
+    mGate.Open();
+    return all;
+}
+
 void PendingFrames::WaitUntilNone(std::chrono::milliseconds limit) {
     mGate.PassThroughUntil(std::chrono::steady_clock::now() + limit);
 }

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <map>
 #include <optional>
+#include <vector>
 
 namespace Wendrix::AMDMediaFoundation {
 
@@ -26,6 +27,7 @@ public:
     // Their stamps begin at 1: 0 is that of a sample whose picture nobody wants.
     int64_t Add(FrameRequest request);
     std::optional<FrameRequest> Take(int64_t stamp);
+    std::vector<FrameRequest> TakeAll(); // in the order of their samples
     void WaitUntilNone(std::chrono::milliseconds limit);
 
 private:

@@ -1,6 +1,7 @@
 // Right pictures in the right frames.
 #include "DecoderTest.h"
 
+#include <FFmpegBridge/FieldStream.h>
 #include <FFmpegBridge/Planes.h>
 #include <FFmpegBridge/Scaler.h>
 
@@ -94,6 +95,35 @@ TEST_F(AMFDecoderPictures, LosslessFilmComesBack) {
             DrawMovingPicture({.format = kP010, .width = settings.width, .height = settings.height},
                               int(mStream.samples[i].displayNumber));
         EXPECT_TRUE(PlanesOf(picture) == PlanesOf(film.view)) << i;
+    }
+}
+
+// The picture comes with the second field and needs the first one, which nobody has asked for.
+TEST_F(AMFDecoderPictures, FieldsInSamplesOfTheirOwn) {
+    constexpr size_t kPictures = 12;
+    const FieldStream film = MakeFieldStream(kPictures, true);
+    for (const bool hasSetsApart : {true, false}) {
+        mStream = {.parameterSets = hasSetsApart ? film.sets : Bytes()};
+        for (const Bytes& field : film.fields)
+            mStream.samples.push_back({field});
+        if (!hasSetsApart)
+            mStream.samples[0].data.insert(mStream.samples[0].data.begin(), film.sets.begin(),
+                                           film.sets.end());
+        mSettings = {.width = FieldStream::kWidth, .height = FieldStream::kHeight};
+        mAnswers = {};
+        ASSERT_NO_FATAL_FAILURE(BeginDecoder(CodecType::H264));
+        std::vector<Picture> pictures;
+        std::vector<KPixHand> outputs;
+        for (size_t i = 0; i < kPictures; ++i) {
+            pictures.push_back(MakePicture());
+            outputs.insert(outputs.end(), {nullptr, pictures.back().Handle()});
+        }
+        ASSERT_EQ(Decode(0, outputs, mSettings.width, mSettings.height), CodecErrorType::None);
+        ASSERT_TRUE(mAnswers.Wait(kPictures));
+        for (size_t i = 0; i < kPictures; ++i) {
+            EXPECT_EQ(mAnswers.Of(pictures[i]), std::vector{CodecErrorType::None}) << i;
+            EXPECT_TRUE(PlanesOf(pictures[i]) == film.frames[i]) << i;
+        }
     }
 }
 

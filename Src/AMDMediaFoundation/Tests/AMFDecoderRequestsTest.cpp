@@ -1,11 +1,14 @@
 // What becomes of a request when runtime, stream or caller misbehave.
 #include "DecoderTest.h"
 
+#include "Hardware/HWDecoderSlot.h"
+
 #include <AMF/Result.h>
 
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <functional>
 #include <random>
 
 using namespace Wendrix;
@@ -82,6 +85,123 @@ INSTANTIATE_TEST_SUITE_P(
         PlannedAnswer{"Failed", amf::AMF_FAILED, 1, Failed,
                       "Decoder SubmitInput() failed, AMFError: 7\r\n"}),
     [](const auto& planned) { return std::string(planned.param.name); });
+
+TEST_F(AMFDecoderRequests, ErrorsOfTheOutputPassOrStay) {
+    constexpr size_t kFrames = 3;
+    const struct {
+        amf::AMFResult result;
+        uint64_t count;
+        const char* report; // empty when it passes
+    } kCases[] = {
+        {amf::AMF_REPEAT, 700, ""},
+        {amf::AMF_NEED_MORE_INPUT, 700, ""},
+        {amf::AMF_END_OF_STREAM, 700, ""},
+        {amf::AMF_FAILED, 100, ""},
+        {amf::AMF_FAILED, Calls::kEvery, "Decoder QueryOutput() failed, AMFError: 7\r\n"},
+    };
+    for (const auto& [result, count, report] : kCases) {
+        SCOPED_TRACE(result);
+        const bool passes = std::string_view(report).empty();
+        ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 8));
+        mAnswers = {};
+        mTraces.clear();
+        Calls::Fail("Decoder.QueryOutput", {.count = count}, result);
+        const Picture pictures[kFrames] = {MakePicture(), MakePicture(), MakePicture()};
+        size_t taken = 0;
+        while (taken < kFrames && DecodeOne(taken, pictures[taken]) == None)
+            ++taken;
+        EXPECT_TRUE(taken == kFrames || !passes); // a busy machine may find the error first
+        ASSERT_TRUE(mAnswers.Wait(taken));
+        EXPECT_THAT(mTraces, testing::StartsWith(report));
+        EXPECT_EQ(mTraces.empty(), passes) << mTraces;
+        for (size_t i = 0; i < taken; ++i)
+            EXPECT_EQ(mAnswers.Of(pictures[i]), std::vector{passes ? None : BackEndFailed});
+        EXPECT_EQ(DecodeOne(kFrames, pictures[0]), passes ? None : Failed);
+        mDecoder.reset();
+        Calls::Reset();
+    }
+}
+
+// The decoder's category has one line for each, which says why.
+TEST_F(AMFDecoderRequests, RefusalsTellTheirReasonOnce) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 3));
+    const auto completion = mAnswers.Completion();
+    const Picture picture = MakePicture();
+    const auto begin = [&](int width, int height, const quonmediatypes::PixelFormat& format) {
+        return MakeDecoder(CodecType::H264)->BeginDecompression(width, height, format, {}, {});
+    };
+    const auto decode = [&](DecompressorBase& decoder, const auto& tell, const Bytes& sample) {
+        KPixHand output = picture.Handle();
+        return decoder.DecompressPixelsAsync(tell, sample.data(), sample.size(), 162, 90, mFormat,
+                                             output, {});
+    };
+    const auto decodeAll = [&](const auto& tell, size_t frames) {
+        return mDecoder->DecompressPixelsMultipleSamplesAsync(
+            tell, ToSamples(mStream.samples), 162, 90, mFormat, {frames, picture.Handle()}, {});
+    };
+    const auto hear = [&](const Bytes& sample) {
+        const size_t before = mAnswers.Count();
+        EXPECT_EQ(decode(*mDecoder, completion, sample), None);
+        EXPECT_TRUE(mAnswers.Wait(before + 1));
+        return mAnswers.Of(picture).back();
+    };
+    const Bytes& sample = mStream.samples[0].data;
+    const DecompressorBase::Completion nobody;
+    const struct {
+        std::function<CodecErrorType()> request;
+        CodecErrorType answer;
+        const char* reason;
+    } kCases[] = {
+        {[&] { return begin(162, 90, kPixelFormat_bgra); }, Failed, "unsupported format"},
+        {[&] { return begin(162, 90, kPixelFormat_p010); }, Failed, "unsupported format"},
+        {[&] { return begin(0, 90, mFormat); }, InvalidArgument, "no size"},
+        {[&] { return begin(5000, 90, mFormat); }, InvalidArgument, "Resolution Not Supported"},
+        {[&] {
+             const auto others = Hardware::HWDecoderSlot::Take(CodecVendor::AMD, false, 12);
+             return begin(1920, 1080, mFormat);
+         },
+         Failed, "instance count: 12 maximum number:12"},
+        {[&] { return decode(*MakeDecoder(CodecType::H264), completion, sample); }, InvalidArgument,
+         "decompression hasn't begun"},
+        {[&] { return decode(*mDecoder, nobody, sample); }, InvalidArgument, "no completion"},
+        {[&] { return decode(*mDecoder, completion, {}); }, InvalidArgument, "an empty sample"},
+        {[&] {
+             KPixHand output = picture.Handle();
+             return mDecoder->DecompressPixels(sample.data(), sample.size(), 162, 90, mFormat,
+                                               output, {});
+         },
+         Failed, "through completions alone"},
+        {[&] { return decodeAll(nobody, 3); }, InvalidArgument, "no completion"},
+        {[&] { return decodeAll(completion, 2); }, Failed, "3 samples, but 2 frames"},
+        {[&] { return hear(mStream.parameterSets); }, BackEndFailed, "The sample has no picture"},
+    };
+    for (const auto& [request, answer, reason] : kCases) {
+        mTraces.clear();
+        EXPECT_EQ(request(), answer) << reason;
+        EXPECT_THAT(mTraces, testing::HasSubstr(reason));
+        EXPECT_EQ(std::ranges::count(mTraces, '\n'), 1) << mTraces;
+    }
+}
+
+// What the card answers to a context from before is no failure, unless it is still away.
+TEST_F(AMFDecoderRequests, ABeginningLooksForTheCardAnew) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 1));
+    const auto begin = [&] { return mDecoder->BeginDecompression(162, 90, mFormat, {}, {}); };
+    mDecoder->EndDecompression();
+    {
+        const AMFRuntime::DeviceRemoval removal;
+        EXPECT_EQ(begin(), Failed);
+        EXPECT_EQ(mTraces, "AMF runtime failed to Initialize DX11, AMFError: 6\r\n");
+        EXPECT_FALSE(MakeDecoder(CodecType::H264));
+    }
+    mTraces.clear();
+    for (int absence = 0; absence < 2; ++absence) {
+        EXPECT_EQ(begin(), None);
+        mDecoder->EndDecompression();
+        const AMFRuntime::DeviceRemoval unnoticed;
+    }
+    EXPECT_EQ(mTraces, "");
+}
 
 TEST_F(AMFDecoderRequests, PicturesThatCannotBeDelivered) {
     ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 4));

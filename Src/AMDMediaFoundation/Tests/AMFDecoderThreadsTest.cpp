@@ -17,6 +17,9 @@ namespace {
 
 class AMFDecoderThreads : public DecoderTest {
 protected:
+    // What the decoder's queues hold at most.
+    static constexpr size_t kMostInside = 12;
+
     static bool IsAllGone() {
         for (int i = 0; i < 5000; ++i) {
             if (Calls::AliveCounts().empty() &&
@@ -28,7 +31,217 @@ protected:
     }
 };
 
+// Keeps so many frames on their way: each completion function submits the next sample. An ordinary
+// lock guards everything, also during submissions.
+class SteadyHost : public std::enable_shared_from_this<SteadyHost> {
+public:
+    SteadyHost(std::weak_ptr<DecompressorBase> decoder, const VideoSamples& stream)
+        : mDecoder(std::move(decoder)), mSamples(ToSamples(stream.samples)) {
+        for (size_t i = 0; i < mSamples.size(); ++i)
+            mPictures.emplace_back(kFormat, DecodeTools::kWidth, DecodeTools::kHeight);
+    }
+
+    void Start(size_t frames = 8) {
+        const auto lock = Lock();
+        for (size_t i = 0; i < frames; ++i)
+            SubmitNext();
+    }
+
+    // Until so many frames have been answered, or the decoder has refused one.
+    void Wait(size_t count) {
+        auto lock = Lock();
+        EXPECT_TRUE(mChanged.wait_for(lock, 30s, [&] { return mAnswered >= count || mIsOver; }));
+    }
+
+    // How many were answered. All of them good ones, in the order of their samples.
+    size_t Check(const VideoSamples& stream, const std::vector<Bytes>& expected) {
+        const auto lock = Lock();
+        for (size_t i = 0; i < mAnswered; ++i)
+            EXPECT_TRUE(PlanesOf(mPictures[i]) == expected[size_t(stream.samples[i].displayNumber)])
+                << i;
+        return mAnswered;
+    }
+
+private:
+    static constexpr auto& kFormat = quonmediatypes::kPixelFormat_nv12;
+
+    std::unique_lock<std::mutex> Lock() {
+        std::unique_lock lock(mMutex, std::try_to_lock);
+        for (int i = 0; i < 20000 && !lock; ++i) {
+            std::this_thread::sleep_for(1ms);
+            lock.try_lock();
+        }
+        EXPECT_TRUE(lock) << "deadlock";
+        return lock;
+    }
+
+    void SubmitNext() {
+        const auto decoder = mDecoder.lock(); // here it may be the last reference
+        if (!decoder || mNext == mSamples.size())
+            return;
+        const size_t number = mNext++;
+        const auto completion = [self = shared_from_this(), number](CodecErrorType answer,
+                                                                    KPixHand pixels) {
+            self->Complete(number, answer, pixels);
+        };
+        mIsOver |= decoder->DecompressPixelsMultipleSamplesAsync(
+                       completion, {mSamples[number]}, DecodeTools::kWidth, DecodeTools::kHeight,
+                       kFormat, {mPictures[number].Handle()}, {}) != CodecErrorType::None;
+    }
+
+    void Complete(size_t number, CodecErrorType answer, KPixHand pixels) {
+        const auto lock = Lock();
+        EXPECT_EQ(number, mAnswered);
+        EXPECT_EQ(answer, CodecErrorType::None) << number;
+        EXPECT_EQ(pixels, mPictures[number].Handle());
+        ++mAnswered;
+        SubmitNext();
+        mChanged.notify_all();
+    }
+
+    const std::weak_ptr<DecompressorBase> mDecoder;
+    const CompressedSamples mSamples;
+    std::vector<Samples::Picture> mPictures;
+    std::mutex mMutex; // guards what follows
+    std::condition_variable mChanged;
+    size_t mNext = 0;
+    size_t mAnswered = 0;
+    bool mIsOver = false;
+};
+
 } // namespace
+
+TEST_F(AMFDecoderThreads, CompletionsComeOneAfterTheOther) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(VideoCodec::H264), 60));
+    const std::vector<Bytes> expected = DecodeAlone(mStream, VideoCodec::H264);
+    for (const size_t frames : {size_t(8), 3 * kMostInside}) {
+        BeginDecoder(CodecType::H264);
+        const auto host = std::make_shared<SteadyHost>(mDecoder, mStream);
+        host->Start(frames);
+        host->Wait(60);
+        mDecoder->EndDecompression();
+        EXPECT_EQ(host->Check(mStream, expected), 60u);
+    }
+}
+
+// Wherever the host is just then: what it has heard of is right, and it hears of nothing more.
+TEST_F(AMFDecoderThreads, AnEndMayComeAtAnyTime) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(VideoCodec::H264), 60));
+    const std::vector<Bytes> expected = DecodeAlone(mStream, VideoCodec::H264);
+    for (size_t round = 0; round < 12; ++round) {
+        BeginDecoder(CodecType::H264);
+        const auto host = std::make_shared<SteadyHost>(mDecoder, mStream);
+        host->Start(round % 3 ? 8 : 3 * kMostInside);
+        host->Wait(round * 4);
+        if (round % 2)
+            mDecoder->EndDecompression();
+        else
+            mDecoder.reset(); // perhaps in a completion function, which ends it
+        if (round % 2 == 0) {
+            EXPECT_TRUE(IsAllGone());
+        }
+        const size_t answered = host->Check(mStream, expected);
+        EXPECT_GE(answered, round * 4);
+        std::this_thread::sleep_for(5ms);
+        EXPECT_EQ(host->Check(mStream, expected), answered);
+    }
+}
+
+// Pictures that were taken while a completion function submitted samples wait for it, and go when
+// it ends the decoder itself.
+TEST_F(AMFDecoderThreads, AnEndLosesNoPictureThatIsThere) {
+    constexpr size_t kPictures = 2 * kMostInside + 1;
+    enum class Ends { NotItself, First, Second };
+    for (const Ends ends : {Ends::NotItself, Ends::First, Ends::Second}) {
+        ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(VideoCodec::H264), kPictures));
+        mAnswers = {};
+        std::vector<Picture> pictures;
+        std::vector<KPixHand> outputs;
+        for (size_t i = 0; i < kPictures; ++i) {
+            pictures.push_back(MakePicture());
+            outputs.push_back(pictures.back().Handle());
+        }
+        std::atomic<bool> hasSubmitted = false;
+        const auto completion = [&](CodecErrorType, KPixHand) {
+            EXPECT_EQ(Decode(1, std::span(outputs).subspan(1), 162, 90), CodecErrorType::None);
+            EXPECT_EQ(mAnswers.Count(), 0u);
+            if (ends == Ends::First)
+                mDecoder->EndDecompression();
+            hasSubmitted = true;
+            hasSubmitted.notify_all();
+            std::this_thread::sleep_for(300ms); // the other thread has asked for the end
+            if (ends == Ends::Second)
+                mDecoder->EndDecompression();
+            EXPECT_EQ(mAnswers.Count(), 0u);
+        };
+        const Bytes& sample = mStream.samples[0].data;
+        ASSERT_EQ(mDecoder->DecompressPixelsAsync(completion, sample.data(), sample.size(), 162, 90,
+                                                  mFormat, outputs[0], {}),
+                  CodecErrorType::None);
+        hasSubmitted.wait(false);
+        mDecoder->EndDecompression();
+        const size_t answered = mAnswers.Count();
+        if (ends == Ends::NotItself) {
+            EXPECT_GE(answered, kPictures - 1 - kMostInside);
+        } else {
+            EXPECT_EQ(answered, 0u);
+        }
+        for (size_t i = 1; i <= answered; ++i) {
+            EXPECT_EQ(mAnswers.Of(pictures[i]), std::vector{CodecErrorType::None}) << i;
+            EXPECT_EQ(ReadPictureNumber(ViewOf(pictures[i])), mStream.samples[i].displayNumber);
+        }
+        mDecoder.reset();
+        EXPECT_TRUE(IsAllGone());
+        EXPECT_EQ(mAnswers.Count(), answered);
+    }
+}
+
+// The card is pulled out while frames are on their way, and plugged in again.
+TEST_F(AMFDecoderThreads, ACardThatLeavesAnswersForAllItsFrames) {
+    ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(VideoCodec::H264), 24));
+    std::vector<Picture> pictures;
+    for (size_t i = 0; i < 24; ++i)
+        pictures.push_back(MakePicture());
+    const auto decode = [&](size_t i) {
+        const KPixHand output = pictures[i].Handle();
+        return Decode(i, {&output, 1}, 162, 90);
+    };
+    size_t taken = 0;
+    {
+        std::optional<AMFRuntime::DeviceRemoval> removal;
+        for (size_t i = 0; i < 24; ++i) {
+            if (i == 12)
+                removal.emplace();
+            taken += decode(i) == CodecErrorType::None;
+        }
+        EXPECT_EQ(taken, 12u);
+        ASSERT_TRUE(mAnswers.Wait(taken));
+        EXPECT_EQ(decode(12), CodecErrorType::Failed);
+        EXPECT_EQ(mDecoder->BeginDecompression(162, 90, mFormat, {}, {}), CodecErrorType::Failed);
+    }
+    mDecoder->EndDecompression();
+    EXPECT_EQ(mAnswers.Count(), taken);
+    bool isLost = false;
+    for (size_t i = 0; i < taken; ++i) {
+        const auto answers = mAnswers.Of(pictures[i]);
+        ASSERT_EQ(answers.size(), 1u) << i;
+        isLost |= answers[0] == CodecErrorType::BackEndFailed;
+        EXPECT_EQ(answers[0], isLost ? CodecErrorType::BackEndFailed : CodecErrorType::None) << i;
+        if (!isLost) {
+            EXPECT_EQ(ReadPictureNumber(ViewOf(pictures[i])), mStream.samples[i].displayNumber);
+        }
+    }
+    // Also when nobody has noticed.
+    for (int absence = 0; absence < 2; ++absence) {
+        mAnswers = {};
+        ASSERT_EQ(mDecoder->BeginDecompression(162, 90, mFormat, {}, {}), CodecErrorType::None);
+        EXPECT_EQ(decode(0), CodecErrorType::None);
+        ASSERT_TRUE(mAnswers.Wait(1));
+        EXPECT_EQ(mAnswers.Of(pictures[0]), std::vector{CodecErrorType::None});
+        mDecoder->EndDecompression();
+        const AMFRuntime::DeviceRemoval removal;
+    }
+}
 
 TEST_F(AMFDecoderThreads, DecodersAndEncodersSideBySide) {
     const VideoSamples streams[] = {MakeVideoSamples(SmallFilm(VideoCodec::H264), 24),

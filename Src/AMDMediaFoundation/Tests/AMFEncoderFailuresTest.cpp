@@ -24,7 +24,7 @@ TEST(AMFEncoder, NeedsTheRuntimeAndADevice) {
         int32_t expected;
         const char* report;
     } const cases[] = {
-        {"no runtime", nullptr, {}, kAMFNotAvailable, ""},
+        {"no runtime", nullptr, {}, kAMFNotAvailable, "AMF runtime failed to initialize\r\n"},
         {"first name", "amfrt64.dll", {}, 0, ""},
         {"second name", "amfrtlt64.dll", {}, 0, ""},
         {"no context",
@@ -96,13 +96,16 @@ TEST_F(AMFEncoderFailures, RefusedSettingsLeaveTheEncoderFree) {
         int32_t expected;
         const char* report;
     } const cases[] = {
-        {"two passes", kH264, [](auto& s) { s.mBitrateMode = 3; }, kAMFWrongSettings, ""},
-        {"two passes", kHEVC, [](auto& s) { s.mBitrateMode = 1; }, kAMFWrongSettings, ""},
+        {"two passes", kH264, [](auto& s) { s.mBitrateMode = 3; }, kAMFWrongSettings,
+         "Bitrate mode is not supported: 3\r\n"},
+        {"two passes", kHEVC, [](auto& s) { s.mBitrateMode = 1; }, kAMFWrongSettings,
+         "Bitrate mode is not supported: 1\r\n"},
         {"Extended", kH264, [](auto& s) { s.mProfile = 2; }, kAMFUnknownProfile,
          "Profile is not supported, Expression: false\r\n"},
         {"Still Picture", kHEVC, [](auto& s) { s.mProfile = 2; }, kAMFUnknownProfile,
          "Profile is not supported, Expression: false\r\n"},
-        {"Main 10", kHEVC, [](auto& s) { s.mProfile = 1; }, kAMFWrongSettings, ""},
+        {"Main 10", kHEVC, [](auto& s) { s.mProfile = 1; }, kAMFWrongSettings,
+         "The driver is too old for 10 bits\r\n"},
         {"low level", kH264, [](auto& s) { s.mLevel = 31; }, kAMFRefused,
          "Video Level Not Supported, AMFError: 10\r\n"},
         {"high level", kH264, [](auto& s) { s.mLevel = 60; }, kAMFRefused,
@@ -119,8 +122,9 @@ TEST_F(AMFEncoderFailures, RefusedSettingsLeaveTheEncoderFree) {
          "Frame Rate Not Supported, AMFError: 13\r\n"},
         {"no rate", kHEVC, [](auto& s) { s.mFrameRate = {}; }, 0, ""},
         {"no folder", kH264, [](auto& s) { s.mOutputFilePath = u"/nowhere/film"; },
-         kAMFOutputNotOpened, ""},
-        {"no path", kHEVC, [](auto& s) { s.mOutputFilePath.clear(); }, 0, ""},
+         kAMFOutputNotOpened, "Output file not opened: No such file or directory\r\n"},
+        {"no path", kHEVC, [](auto& s) { s.mOutputFilePath.clear(); }, kAMFOutputNotOpened,
+         "No output file\r\n"},
     };
     Reports reports;
     const InstalledDriver tooOld(13024);
@@ -143,22 +147,27 @@ TEST_F(AMFEncoderFailures, RefusedSettingsLeaveTheEncoderFree) {
 }
 
 TEST_F(AMFEncoderFailures, EachCodecTakesItsOwnRecordOnly) {
+    Reports reports;
     for (const HwAccCodecType codec : kEveryCodec) {
         const auto encoder = GetEncoder(codec);
         EXPECT_EQ(encoder->PutSettings(MakeSettings(codec, path)), 0);
         EXPECT_EQ(encoder->PutSettings(MakeSettings(codec == kH264 ? kHEVC : kH264, path)),
                   kAMFWrongSettings);
+        EXPECT_EQ(reports.Take(), "Settings of another codec, or none\r\n");
         EXPECT_EQ(encoder->StartEncode(), kAMFNotReady); // nothing of the first record
         EXPECT_EQ(encoder->PutSettings(nullptr), kAMFWrongSettings);
+        reports.Take();
     }
 }
 
 TEST_F(AMFEncoderFailures, WithoutADriverNothingStarts) {
+    Reports reports;
     device->SetUsable(false);
     for (const HwAccCodecType codec : kEveryCodec) {
         const auto encoder = GetEncoder(codec);
         ASSERT_EQ(encoder->PutSettings(MakeSettings(codec, path)), 0);
         EXPECT_EQ(encoder->StartEncode(), codec == kH264 ? kAMFNoDriver : kAMFWrongSettings);
+        EXPECT_EQ(reports.Take(), "Unsupported Driver or Codec\r\n");
         EXPECT_TRUE(encoder->IsAvailable());
     }
 }
@@ -171,9 +180,11 @@ TEST_F(AMFEncoderFailures, ASecondSessionIsRefusedAndTheFirstGoesOn) {
     ASSERT_EQ(encoder->PutSettings(settings), 0);
     ASSERT_EQ(encoder->StartEncode(), 0);
     EXPECT_FALSE(GetEncoder(kH264));
+    Reports reports;
     for (int i = 0; i < 20; ++i) {
         EXPECT_EQ(encoder->PutSettings(MakeSettings(kH264, "/nowhere/film")), kAMFWrongSettings);
         EXPECT_EQ(encoder->StartEncode(), kAMFWrongSettings);
+        EXPECT_EQ(reports.Take(), "The encoder is in use\r\nThe encoder is in use\r\n");
         ASSERT_EQ(Push(*encoder, DrawPicture(*settings, i)), 0);
     }
     EXPECT_EQ(encoder->FinishEncode(), 0);
@@ -181,11 +192,13 @@ TEST_F(AMFEncoderFailures, ASecondSessionIsRefusedAndTheFirstGoesOn) {
 }
 
 TEST_F(AMFEncoderFailures, AFullDiskIsReported) {
+    Reports reports;
     for (const HwAccCodecType codec : kEveryCodec)
         for (const int pictures : {1, 200}) { // the first one stays in the file's buffer
             const auto settings = MakeSettings(codec, "/dev/full");
             const auto encoder = GetEncoder(codec);
             EXPECT_EQ(Encode(*encoder, settings, pictures), kAMFOutputNotWritten);
+            EXPECT_EQ(reports.Take(), "Output file not written: No space left on device\r\n");
             EXPECT_TRUE(encoder->IsAvailable());
         }
     ExpectSound(kH264);
@@ -205,6 +218,7 @@ TEST_F(AMFEncoderFailures, ADeadEncoderIsGivenUp) {
     const auto encoder = GetEncoder(kH264);
     Calls::Fail("Encoder.QueryOutput", {.count = Calls::kEvery});
     EXPECT_EQ(Encode(*encoder, settings, 3), kAMFNotCoded);
+    EXPECT_EQ(reports.Take(), "The encoder has delivered 0 of 3 pictures\r\n");
     EXPECT_TRUE(encoder->IsAvailable());
 
     Calls::Reset();
@@ -215,6 +229,37 @@ TEST_F(AMFEncoderFailures, ADeadEncoderIsGivenUp) {
     EXPECT_EQ(encoder->FinishEncode(), 0);
     Calls::Reset();
     ExpectSound(kH264);
+}
+
+// Its component keeps the session then.
+TEST_F(AMFEncoderFailures, AnEncoderThatDidNotEndBeginsAnew) {
+    for (const HwAccCodecType codec : kEveryCodec) {
+        const auto encoder = GetEncoder(codec);
+        Calls::Fail("Encoder.Terminate", {.count = Calls::kEvery});
+        EXPECT_EQ(Encode(*encoder, MakeSettings(codec, path), 3), 0);
+        EXPECT_EQ(encoder->FinishEncode(), 0);
+        EXPECT_EQ(Encode(*encoder, MakeSettings(codec, path), 3), 0);
+        Calls::Reset();
+        ExpectSound(codec);
+    }
+}
+
+TEST_F(AMFEncoderFailures, ACardThatWasAwayEncodesAgain) {
+    Reports reports;
+    for (const HwAccCodecType codec : kEveryCodec) {
+        const auto encoder = GetEncoder(codec);
+        ASSERT_EQ(encoder->PutSettings(MakeSettings(codec, path)), 0);
+        {
+            const AMFRuntime::DeviceRemoval removal;
+            EXPECT_EQ(encoder->StartEncode(), kAMFNotAvailable);
+            EXPECT_EQ(reports.Take(), "AMF runtime failed to Initialize DX11, AMFError: 6\r\n");
+            EXPECT_TRUE(encoder->IsAvailable());
+        }
+        ExpectSound(codec);
+        { const AMFRuntime::DeviceRemoval unnoticed; }
+        ExpectSound(codec);
+        EXPECT_EQ(reports.Take(), "");
+    }
 }
 
 TEST_F(AMFEncoderFailures, FramesAreRefusedOneByOne) {

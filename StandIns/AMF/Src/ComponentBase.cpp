@@ -3,8 +3,9 @@
 namespace AMFRuntime {
 
 std::optional<AMFResult> ComponentBase::Enter(std::string_view call) const {
-    const auto answer = Calls::Enter(mKind + "." + std::string(call), AMF_FAILED);
-    return answer ? std::optional(AMFResult(*answer)) : std::nullopt;
+    if (const auto answer = Calls::Enter(mKind + "." + std::string(call), AMF_FAILED))
+        return AMFResult(*answer);
+    return mDevice.IsGone() ? std::optional(AMF_NO_DEVICE) : std::nullopt;
 }
 
 AMFResult ComponentBase::SetProperty(std::u16string_view name, const AMFVariant& value) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Caps.h"
+#include "Device.h"
 #include "PropertyTable.h"
 
 #include "AMF/Context.h"
@@ -33,6 +34,7 @@ protected:
 
 private:
     const std::string mKind;
+    const DeviceLink mDevice;
 };
 
 } // namespace AMFRuntime

@@ -1,6 +1,7 @@
 #include "Context.h"
 
 #include "Buffer.h"
+#include "Device.h"
 #include "Surface.h"
 
 #include <new>
@@ -19,9 +20,11 @@ std::optional<AMFResult> Enter(std::string_view call, AMFResult failure = AMF_FA
 class Context final : public Object<AMFContext> {
 public:
     AMFResult InitDX11(void*, int32_t) override {
-        return Enter("InitDX11", AMF_NO_DEVICE).value_or(AMF_OK);
+        return Enter("InitDX11", AMF_NO_DEVICE).value_or(HasDevice() ? AMF_OK : AMF_NO_DEVICE);
     }
-    AMFResult InitDX9(void*) override { return Enter("InitDX9", AMF_NO_DEVICE).value_or(AMF_OK); }
+    AMFResult InitDX9(void*) override {
+        return Enter("InitDX9", AMF_NO_DEVICE).value_or(HasDevice() ? AMF_OK : AMF_NO_DEVICE);
+    }
     AMFResult Terminate() override { return Enter("Terminate").value_or(AMF_OK); }
 
     AMFResult AllocBuffer(AMFMemoryType, size_t size, AMFBuffer** buffer) override;
@@ -30,10 +33,13 @@ public:
                                           int32_t horizontalPitch, int32_t verticalPitch,
                                           void* pixels, AMFSurface** surface) override;
 
+    bool HasDevice() const { return !mDevice.IsGone(); }
+
 private:
     ~Context() override = default;
 
     Calls::Alive mAlive{"AMF context"};
+    const DeviceLink mDevice;
 };
 
 AMFResult Context::AllocBuffer(AMFMemoryType, size_t size, AMFBuffer** buffer) {
@@ -87,6 +93,10 @@ AMFResult Context::CreateSurfaceFromHostNative(AMFSurfaceFormat format, int32_t 
 
 AMFRef<AMFContext> MakeContext() {
     return Make<Context>();
+}
+
+bool HasDevice(AMFContext& context) {
+    return static_cast<Context&>(context).HasDevice();
 }
 
 } // namespace AMFRuntime

@@ -5,5 +5,6 @@
 namespace AMFRuntime {
 
 amf::AMFRef<amf::AMFContext> MakeContext();
+bool HasDevice(amf::AMFContext& context); // one of MakeContext's
 
 } // namespace AMFRuntime

@@ -82,6 +82,8 @@ public:
             return AMFResult(*answer);
         if (!context)
             return AMF_INVALID_ARGUMENT;
+        if (!HasDevice(*context))
+            return AMF_NO_DEVICE;
         for (const ComponentMaker& maker : kComponents)
             if (maker.name == name)
                 return HandOut(maker.make(AMFRef<AMFContext>(context)), component);

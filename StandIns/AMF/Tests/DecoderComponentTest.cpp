@@ -149,6 +149,27 @@ TEST_F(DecoderComponent, NewStartDropsWhatIsInside) {
     EXPECT_EQ(surface->GetPlaneAt(2), nullptr);
 }
 
+TEST_F(DecoderComponent, ACardThatWasAwayNeedsANewContext) {
+    const VideoSamples film = Film();
+    AMFRef<AMFContext> another;
+    AMFRef<AMFData> data;
+    AMFFactory* const factory = gAMFFactoryHelper.GetFactory();
+    ASSERT_EQ(factory->CreateContext(another.Receive()), AMF_OK);
+    {
+        const AMFRuntime::DeviceRemoval removal;
+        EXPECT_EQ(another->InitDX11(nullptr, kDirectX11_1), AMF_NO_DEVICE);
+        EXPECT_EQ(Submit(film.samples[0]), AMF_NO_DEVICE);
+    }
+    EXPECT_EQ(mDecoder->QueryOutput(data.Receive()), AMF_NO_DEVICE);
+    EXPECT_EQ(factory->CreateComponent(mContext.Get(), kHEVCDecoder, mDecoder.Receive()),
+              AMF_NO_DEVICE);
+    ASSERT_EQ(factory->CreateContext(mContext.Receive()), AMF_OK);
+    EXPECT_EQ(mContext->InitDX11(nullptr, kDirectX11_1), AMF_OK);
+    ASSERT_EQ(factory->CreateComponent(mContext.Get(), kHEVCDecoder, mDecoder.Receive()), AMF_OK);
+    EXPECT_EQ(mDecoder->Init(AMF_SURFACE_NV12, kWidth, kHeight), AMF_OK);
+    EXPECT_EQ(Submit(film.samples[0]), AMF_OK);
+}
+
 TEST_F(DecoderComponent, HostMemoryThatCannotBeAPicture) {
     uint8_t pixels[48] = {};
     AMFRef<AMFSurface> surface;

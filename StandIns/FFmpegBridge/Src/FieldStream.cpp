@@ -79,18 +79,18 @@ constexpr Plane kPlanes[] = {{0, FieldStream::kWidth},
                              {kPixels, FieldStream::kWidth / 2},
                              {kPixels * 5 / 4, FieldStream::kWidth / 2}};
 
-Bytes MakeField(const Bytes& frame, int number, int field) {
-    const bool isIDR = number == 0 && field == 0;
+struct FrameHeader {
+    uint32_t number; // counts references, and is one more for what follows them
+    bool isReference;
+};
+
+Bytes MakeField(const Bytes& frame, const FrameHeader& header, int field) {
+    const bool isIDR = header.number == 0 && field == 0;
     BitWriter slice;
-    slice.Code(0)
-        .Code(7)
-        .Code(0)
-        .Bits(uint32_t(number) % 16, 4)
-        .Bits(1, 1)
-        .Bits(uint32_t(field), 1);
+    slice.Code(0).Code(7).Code(0).Bits(header.number % 16, 4).Bits(1, 1).Bits(uint32_t(field), 1);
     if (isIDR)
         slice.Code(0).Bits(0, 2);
-    else
+    else if (header.isReference)
         slice.Bits(0, 1);
     slice.Code(0).Code(1); // quantiser, no loop filter
     constexpr int kColumns = FieldStream::kWidth / kMacroblock;
@@ -108,19 +108,22 @@ Bytes MakeField(const Bytes& frame, int number, int field) {
         }
     }
     slice.End();
-    return slice.Unit(isIDR ? 0x65 : 0x61);
+    return slice.Unit(isIDR ? 0x65 : header.isReference ? 0x61 : 0x01);
 }
 
 } // namespace
 
-FieldStream MakeFieldStream(int frames) {
+FieldStream MakeFieldStream(int frames, bool hasDroppable) {
     FieldStream stream{.sets = MakeSets()};
     for (int number = 0; number < frames; ++number) {
         Bytes frame(kPixels * 3 / 2);
         for (size_t at = 0; at < frame.size(); ++at)
             frame[at] = uint8_t(1 + (at * 7 + at / 32 * 13 + size_t(number) * 31) % 255);
-        stream.fields.push_back(MakeField(frame, number, 0));
-        stream.fields.push_back(MakeField(frame, number, 1));
+        const FrameHeader header = hasDroppable
+                                       ? FrameHeader{uint32_t(number + 1) / 2, number % 2 == 0}
+                                       : FrameHeader{uint32_t(number), true};
+        stream.fields.push_back(MakeField(frame, header, 0));
+        stream.fields.push_back(MakeField(frame, header, 1));
         stream.frames.push_back(std::move(frame));
     }
     return stream;

@@ -25,6 +25,16 @@ private:
     std::string mLibraryName;
 };
 
+// The card is pulled out while the object lives. Components from before answer AMF_NO_DEVICE for
+// good; those of new contexts work when it is back.
+class QUON_API DeviceRemoval {
+public:
+    DeviceRemoval();
+    ~DeviceRemoval();
+    DeviceRemoval(const DeviceRemoval&) = delete;
+    DeviceRemoval& operator=(const DeviceRemoval&) = delete;
+};
+
 // What the codecs have asked for last.
 struct Diagnostics {
     bool asserts = false;

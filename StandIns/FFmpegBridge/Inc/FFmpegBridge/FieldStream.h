@@ -18,6 +18,7 @@ struct FieldStream {
     std::vector<std::vector<uint8_t>> frames; // planes of 4:2:0, one after the other
 };
 
-FFMPEG_BRIDGE_API FieldStream MakeFieldStream(int frames);
+// With `hasDroppable` every other frame says that no later one needs it.
+FFMPEG_BRIDGE_API FieldStream MakeFieldStream(int frames, bool hasDroppable = false);
 
 } // namespace FFmpegBridge

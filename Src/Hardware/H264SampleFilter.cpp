@@ -1,0 +1,161 @@
+#include "Hardware/H264SampleFilter.h"
+
+#include "Hardware/H264Frames.h"
+#include "HEVCHeaders/BitstreamReader.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace Wendrix::Hardware {
+
+using namespace std::string_view_literals;
+using MfxHwH265Encode::BitstreamReader;
+
+namespace {
+
+// What follows the next start code, to the sample's end; empty behind the last one.
+std::span<const uint8_t> FindUnit(std::span<const uint8_t> bytes) {
+    constexpr std::string_view kStartCode = "\0\0\1"sv;
+    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    const size_t start = text.find(kStartCode);
+    return start == text.npos ? bytes.first(0) : bytes.subspan(start + kStartCode.size());
+}
+
+// Damage ends a header early: `read` changes nothing before it has all that it wants.
+template<typename Function>
+void ReadHeader(std::span<const uint8_t> unit, const Function& read) {
+    constexpr size_t kLongestHeader = 4096; // with all that a parameter set may hold
+    const auto body = unit.subspan(1, std::min(unit.size() - 1, kLongestHeader));
+    try {
+        BitstreamReader reader(body.data(), uint32_t(body.size()));
+        read(reader);
+    } catch (const MfxHwH265Encode::EndOfBuffer&) {
+    } catch (const MfxHwH265Encode::InvalidSyntax&) {
+    }
+}
+
+void SkipScalingLists(BitstreamReader& reader, int count) {
+    for (int list = 0; list < count; ++list) {
+        if (!reader.GetBit())
+            continue;
+        const int size = list < 6 ? 16 : 64;
+        uint8_t last = 8, next = 8;
+        for (int i = 0; i < size && next != 0; ++i) {
+            next = uint8_t(last + reader.GetSE());
+            last = next != 0 ? next : last;
+        }
+    }
+}
+
+// What the higher profiles have before the frame number. Answers whether each colour is a plane of
+// its own.
+bool SkipColorFormat(BitstreamReader& reader) {
+    constexpr uint32_t kFullChroma = 3;
+    const uint32_t chroma = reader.GetUE();
+    const bool hasColorPlanes = chroma == kFullChroma && reader.GetBit();
+    reader.GetUE(); // depths
+    reader.GetUE();
+    reader.GetBit();
+    if (reader.GetBit())
+        SkipScalingLists(reader, chroma == kFullChroma ? 12 : 8);
+    return hasColorPlanes;
+}
+
+void SkipDisplayOrder(BitstreamReader& reader) {
+    const uint32_t type = reader.GetUE();
+    if (type == 0)
+        reader.GetUE();
+    if (type != 1)
+        return;
+    reader.GetBit();
+    reader.GetSE();
+    reader.GetSE();
+    for (uint32_t count = reader.GetUE(); count > 0; --count)
+        reader.GetSE();
+}
+
+} // namespace
+
+void H264SampleFilter::ReadSequenceSet(Unit unit) {
+    ReadHeader(unit, [this](BitstreamReader& reader) {
+        constexpr uint32_t kProfilesWithColorFormat[] = {44,  83,  86,  100, 110, 118, 122,
+                                                         128, 134, 135, 138, 139, 244};
+        Sequence sequence{.isKnown = true};
+        const uint32_t profile = reader.GetBits(8);
+        reader.GetBits(16); // constraints and level
+        const uint32_t number = reader.GetUE();
+        if (std::ranges::count(kProfilesWithColorFormat, profile))
+            sequence.hasColorPlanes = SkipColorFormat(reader);
+        const uint32_t frameNumberBits = reader.GetUE() + 4;
+        SkipDisplayOrder(reader);
+        reader.GetUE(); // reference frames
+        reader.GetBit();
+        reader.GetUE(); // size
+        reader.GetUE();
+        sequence.mayHaveFields = !reader.GetBit();
+        sequence.frameNumberBits = uint8_t(frameNumberBits);
+        if (number < mSequences.size() && frameNumberBits <= 16)
+            mSequences[number] = sequence;
+    });
+}
+
+void H264SampleFilter::ReadPictureSet(Unit unit) {
+    ReadHeader(unit, [this](BitstreamReader& reader) {
+        const uint32_t number = reader.GetUE();
+        const uint32_t sequence = reader.GetUE();
+        if (number < mSequenceOfPictureSet.size() && sequence < mSequences.size())
+            mSequenceOfPictureSet[number] = uint8_t(sequence);
+    });
+}
+
+H264SampleFilter::Content H264SampleFilter::ReadSlice(Unit unit) const {
+    auto content = Content::Unknown;
+    ReadHeader(unit, [&](BitstreamReader& reader) {
+        reader.GetUE(); // first macroblock
+        reader.GetUE(); // type
+        const uint32_t pictureSet = reader.GetUE();
+        if (pictureSet >= mSequenceOfPictureSet.size())
+            return;
+        const Sequence& sequence = mSequences[mSequenceOfPictureSet[pictureSet]];
+        if (!sequence.isKnown)
+            return;
+        reader.GetBits((sequence.hasColorPlanes ? 2 : 0) + sequence.frameNumberBits);
+        content = sequence.mayHaveFields && reader.GetBit() ? Content::SingleField : Content::Frame;
+    });
+    return content;
+}
+
+H264SampleFilter::Content H264SampleFilter::Read(const void* data, size_t size) {
+    enum : int {
+        kSlice = 1,
+        kFirstPartition = 2,
+        kIDRSlice = 5,
+        kSequenceSet = 7,
+        kPictureSet = 8
+    };
+    constexpr uint8_t kFirstMacroblock = 0x80;
+    auto content = Content::Unknown;
+    Unit unit(static_cast<const uint8_t*>(data), data ? size : 0);
+    while ((unit = FindUnit(unit)).size() > 1) {
+        const int type = unit[0] & 0x1F;
+        if (type == kSequenceSet)
+            ReadSequenceSet(unit);
+        else if (type == kPictureSet)
+            ReadPictureSet(unit);
+        if (type != kSlice && type != kFirstPartition && type != kIDRSlice)
+            continue;
+        if (content == Content::SingleField && (unit[1] & kFirstMacroblock))
+            return Content::Frame; // the second field begins
+        content = ReadSlice(unit);
+        if (content != Content::SingleField)
+            return content;
+    }
+    return content;
+}
+
+bool H264SampleFilter::IsDroppable(const void* data, size_t size) {
+    mContent = Read(data, size);
+    return mContent == Content::Frame && IsNonReferenceH264Frame(data, int(size));
+}
+
+} // namespace Wendrix::Hardware
