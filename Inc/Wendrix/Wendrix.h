@@ -5,7 +5,7 @@
 
 namespace Wendrix {
 
-// Both do nothing where GPU acceleration is not available.
+// Does nothing where GPU acceleration is not available.
 WENDRIX_API void Initialize();
 WENDRIX_API void Terminate();
 

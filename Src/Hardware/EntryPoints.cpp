@@ -11,9 +11,9 @@ void Initialize() {
         EncoderManager::Initialize();
 }
 
+// The last card may have left since its encoders were made.
 void Terminate() {
-    if (Pelmora::IsGPUAccelerationAvailable())
-        EncoderManager::Terminate();
+    EncoderManager::Terminate();
 }
 
 } // namespace Wendrix

@@ -82,16 +82,16 @@ TEST_F(EncoderManagerTest, TerminateForgetsEncodersAndKeepsTheManager) {
     EXPECT_EQ(EncoderManager::Instance(), manager);
 }
 
-TEST_F(EncoderManagerTest, EntryPointsActOnlyWithGPUAcceleration) {
-    const auto encoder = Register(CodecVendor::AMD);
-    Pelmora::ForceGPUAcceleration(false);
-    Wendrix::Initialize();
-    Wendrix::Terminate();
-    EXPECT_EQ(Get(CodecVendor::AMD), encoder);
-    Pelmora::ForceGPUAcceleration(true);
-    Wendrix::Initialize();
-    Wendrix::Terminate();
-    EXPECT_EQ(Get(CodecVendor::AMD), nullptr);
+TEST_F(EncoderManagerTest, EncodersEndWithTheLibraryAlsoWhenTheCardsHaveLeft) {
+    for (const bool hasCards : {true, false}) {
+        Pelmora::ForceGPUAcceleration(true);
+        Wendrix::Initialize();
+        const auto encoder = Register(CodecVendor::AMD);
+        Pelmora::ForceGPUAcceleration(hasCards);
+        Wendrix::Terminate();
+        EXPECT_EQ(encoder->terminated, 1);
+        EXPECT_EQ(Get(CodecVendor::AMD), nullptr);
+    }
 }
 
 TEST_F(EncoderManagerTest, RegistersAndAnswersOnManyThreads) {
