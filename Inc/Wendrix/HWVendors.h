@@ -37,7 +37,7 @@ WENDRIX_API bool IsHardwareEncodePrefEnabled();
 
 WENDRIX_API bool IsAMDHWIntegrated();
 WENDRIX_API bool IsHEVC10BitEncodeAllowedOnAMDDriver();
-WENDRIX_API bool IsNvidia10bit420DecodeSupported(); // tested once a process
+WENDRIX_API bool IsNvidia10bit420DecodeSupported();
 WENDRIX_API bool IsNvidia10bit422DecodeSupported();
 
 // Whether any vendor's driver is available; the tooltip, when given, receives its text then.

@@ -6,6 +6,7 @@
 
 #include <exception>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <tuple>
 #include <utility>
@@ -22,20 +23,22 @@ constexpr int32_t kTrialQuality = 4;
 auto MakeKey(Encoder& encoder, const EncodeRequest& r) {
     // Rates as the encoder sees them: a host's doubles may be no numbers, which have no order.
     const auto settings = MakeEncodeSettings(encoder.GetCodecType(), r, {});
-    return std::tuple(encoder.GetVendor(), encoder.GetCodecType(), r.frameRate.GetFrameDuration(),
-                      r.width, r.height, r.pixelAspectRatio.GetNumerator(),
-                      r.pixelAspectRatio.GetDenominator(), r.fieldType, r.hwEncodeOption, r.profile,
-                      r.level, r.tier, r.bitrateMode, settings->mAvgBitrate, settings->mMaxBitrate,
-                      r.useKeyFrameDistance, r.keyFrameDistance, r.bufferConstraint,
-                      r.colorCodes.primaries, r.colorCodes.transfer, r.colorCodes.matrix);
+    return std::tuple(r.frameRate.GetFrameDuration(), r.width, r.height,
+                      r.pixelAspectRatio.GetNumerator(), r.pixelAspectRatio.GetDenominator(),
+                      r.fieldType, r.hwEncodeOption, r.profile, r.level, r.tier, r.bitrateMode,
+                      settings->mAvgBitrate, settings->mMaxBitrate, r.useKeyFrameDistance,
+                      r.keyFrameDistance, r.bufferConstraint, r.colorCodes.primaries,
+                      r.colorCodes.transfer, r.colorCodes.matrix);
 }
 
 using Answers = std::map<decltype(MakeKey(std::declval<Encoder&>(), {})), bool>;
 
-// Changes under HardwareSelectionMutex only.
-Answers& KnownAnswers() {
-    static Answers answers;
-    return answers;
+// Of this encoder: the host's next session may have another card. Changes under
+// HardwareSelectionMutex only.
+Answers& KnownAnswers(const std::shared_ptr<Encoder>& encoder) {
+    static std::map<std::weak_ptr<Encoder>, Answers, std::owner_less<>> answers;
+    std::erase_if(answers, [](const auto& known) { return known.first.expired(); });
+    return answers[encoder];
 }
 
 bool TryEncode(Encoder& encoder, EncodeRequest request) {
@@ -75,13 +78,14 @@ bool HwEncoderSupportChecker::IsSupported(const EncodeRequest& request) const {
         return false;
     const std::scoped_lock lock(HardwareSelectionMutex());
     const auto key = MakeKey(*mEncoder, request);
-    if (const auto known = KnownAnswers().find(key); known != KnownAnswers().end())
+    Answers& answers = KnownAnswers(mEncoder);
+    if (const auto known = answers.find(key); known != answers.end())
         return known->second;
     if (!mEncoder->IsAvailable() || !quoncore::threads::CurrentThreadIsMainThread())
         return true;
     try {
         const bool answer = TryEncode(*mEncoder, request);
-        KnownAnswers().insert_or_assign(key, answer);
+        answers.insert_or_assign(key, answer);
         return answer;
     } catch (const std::filesystem::filesystem_error&) { // no place for a trial
         return true;

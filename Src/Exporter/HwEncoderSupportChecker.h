@@ -11,8 +11,7 @@ namespace exporter {
 // with HardwareSelectionMutex held.
 bool StartEncoder(Wendrix::Encoder& encoder, std::shared_ptr<Wendrix::EncodeSettings> settings);
 
-// Whether an encoder takes certain settings. It finds out by starting an encode, once a process for
-// each set.
+// Whether an encoder takes certain settings. It finds out by starting an encode, once for each set.
 class HwEncoderSupportChecker {
 public:
     // Without an encoder nothing is supported.

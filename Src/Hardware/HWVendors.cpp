@@ -13,7 +13,6 @@
 #include <quoncore/string.h>
 
 #include <algorithm>
-#include <atomic>
 #include <mutex>
 #include <unordered_map>
 #include <utility>
@@ -85,15 +84,8 @@ bool IsExportAllowed(std::string_view debugSwitch) {
 // Both 10-bit decodes came with the same generation of devices.
 bool HasNvidia10bitDecode() {
     constexpr double kFirstCapability = 10.0;
-    enum : int { kUnknown, kNo, kYes };
-    static std::atomic<int> answer{kUnknown};
-    int known = answer.load();
-    if (known == kUnknown) {
-        const auto device = Hardware::FindFirstUsableDevice(DeviceVendor::NVIDIA);
-        known = device && device->GetComputeCapability() >= kFirstCapability ? kYes : kNo;
-        answer.store(known);
-    }
-    return known == kYes;
+    const auto device = Hardware::FindFirstUsableDevice(DeviceVendor::NVIDIA);
+    return device && device->GetComputeCapability() >= kFirstCapability;
 }
 
 } // namespace

@@ -11,7 +11,7 @@ std::optional<LargestSize> CheckCapability(const NV_ENCODE_API_FUNCTION_LIST& fu
                                            const EncodeRequest& request) {
     constexpr int32_t kConstantRate = 0, kVariableRate = 2;
     if (request.bitrateMode != kConstantRate && request.bitrateMode != kVariableRate) {
-        Trace(generation, 7, "VBR 2 pass is not supported for HW Encoding");
+        Trace(generation, 5, "VBR 2 pass is not supported for HW Encoding");
         return {};
     }
 
@@ -35,6 +35,9 @@ std::optional<LargestSize> CheckCapability(const NV_ENCODE_API_FUNCTION_LIST& fu
         if (functions.nvEncGetEncodeCaps(encoder, request.codec, &parameters, &query.value) !=
             NV_ENC_SUCCESS) {
             Assert("false", query.failure);
+            Trace(generation, 5,
+                  "ERROR - Nvidia Encoder does not support encoding in provided Encode settings: ",
+                  query.failure);
             return {};
         }
     }

@@ -1,10 +1,11 @@
 #include "NvidiaCodec/NvidiaDecoder.h"
 
 #include "Framework/FailureReport.h"
-#include "Hardware/H264Frames.h"
 
 #include <quoncore/breadcrumbs.h>
 #include <quoncore/tracerecorder.h>
+
+#include <utility>
 
 namespace Wendrix {
 
@@ -41,14 +42,6 @@ void LeaveFailureTrail(size_t size, CodecErrorType result) {
 
 } // namespace
 
-void NvidiaDecoder::ParserDestroyer::operator()(CUvideoparser parser) const {
-    GetDecoderLibrary().cuvidDestroyVideoParser(parser);
-}
-
-void NvidiaDecoder::DecoderDestroyer::operator()(CUvideodecoder decoder) const {
-    GetDecoderLibrary().cuvidDestroyDecoder(decoder);
-}
-
 NvidiaDecoder::NvidiaDecoder(CodecType type, const NvidiaGeneration& generation)
     : mGeneration(generation), mCodecType(type), mCudaCodec(CudaCodecOf(type)) {}
 
@@ -73,9 +66,14 @@ bool NvidiaDecoder::Check(std::string_view text, CUresult result, int line,
 bool NvidiaDecoder::Initialize() {
     SharedState& shared = mGeneration.shared;
     const std::scoped_lock lock(shared.mutex);
+    mLibrary = LoadNvidiaDecoderLibrary();
+    if (!mLibrary) {
+        Trace(5, "The driver has no decoder library, or an incomplete one");
+        return false;
+    }
     mContext = shared.decoderContext.lock();
-    if (mContext || !LoadNvidiaDecoderLibrary())
-        return mContext != nullptr;
+    if (mContext)
+        return true;
     CudaContext::Failure failure;
     mContext = CudaContext::Create(failure);
     if (!mContext)
@@ -101,7 +99,7 @@ CodecErrorType NvidiaDecoder::BeginDecompression(int width, int height, PixelFor
         return CodecErrorType::ModuleUnavailable;
     }
     if (!mGeneration.acceptsFormat(mCodecType, format)) {
-        Trace(6, "Unsupported Format for Nvidia Decoder");
+        Trace(5, "Unsupported Format for Nvidia Decoder");
         return CodecErrorType::Failed;
     }
     mTargetWidth = width;
@@ -109,7 +107,7 @@ CodecErrorType NvidiaDecoder::BeginDecompression(int width, int height, PixelFor
     properties.GetValue("DecodeWidth", mTargetWidth);
     properties.GetValue("DecodeHeight", mTargetHeight);
     if (width < 1 || height < 1 || mTargetWidth < 1 || mTargetHeight < 1) {
-        Trace(6, "No pictures of ", width, "x", height, " decoded to ", mTargetWidth, "x",
+        Trace(5, "No pictures of ", width, "x", height, " decoded to ", mTargetWidth, "x",
               mTargetHeight);
         return CodecErrorType::Failed;
     }
@@ -118,7 +116,7 @@ CodecErrorType NvidiaDecoder::BeginDecompression(int width, int height, PixelFor
     std::optional<Hardware::HWDecoderSlot> slot = Hardware::HWDecoderSlot::TryTake(
         CodecVendor::NVIDIA, isUHD, isUHD ? kMostUHDDecoders : kMostHDDecoders);
     if (!slot) {
-        Trace(6, "Max Decoder Instance Limit Reached");
+        Trace(5, "Max Decoder Instance Limit Reached");
         return CodecErrorType::Failed;
     }
     if (const CodecErrorType answer = CheckAbilities(width, height, format);
@@ -135,8 +133,7 @@ CodecErrorType NvidiaDecoder::BeginDecompression(int width, int height, PixelFor
 bool NvidiaDecoder::AskCard(CUVIDDECODECAPS& caps) const {
     ScopedContext current(*mContext);
     return Check("Failed to Push CUDA Context", current.PushResult()) &&
-           Check("Failed to get Decoder Capablity",
-                 GetDecoderLibrary().cuvidGetDecoderCaps(&caps)) &&
+           Check("Failed to get Decoder Capablity", mLibrary->cuvidGetDecoderCaps(&caps)) &&
            Check("Failed to Pop CUDA Context", current.Pop());
 }
 
@@ -151,7 +148,7 @@ CodecErrorType NvidiaDecoder::CheckAbilities(int width, int height,
     if (!AskCard(caps))
         return CodecErrorType::ModuleUnavailable;
     if (!caps.bIsSupported) {
-        Trace(6, "Codec not supported on this GPU. CUDAError : ", int(CUDA_ERROR_UNKNOWN));
+        Trace(5, "Codec not supported on this GPU. CUDAError : ", int(CUDA_ERROR_UNKNOWN));
         return CodecErrorType::Failed;
     }
     if (uint32_t(width) > caps.nMaxWidth || uint32_t(height) > caps.nMaxHeight) {
@@ -172,14 +169,16 @@ bool NvidiaDecoder::CreateParser() {
         .pfnDecodePicture = HandlePictureDecodeCallback,
     };
     CUvideoparser parser = nullptr;
-    if (GetDecoderLibrary().cuvidCreateVideoParser(&parser, &parameters) != CUDA_SUCCESS)
+    if (mLibrary->cuvidCreateVideoParser(&parser, &parameters) != CUDA_SUCCESS)
         return false;
-    mParser.reset(parser);
+    mParser = {parser, mLibrary->cuvidDestroyVideoParser};
     return true;
 }
 
 void NvidiaDecoder::EndDecompression() {
+    ++mStream;
     mParser.reset();
+    mFilter = {};
     mDecoder.reset();
     mSlot.Release();
     mCanDecode = false;
@@ -195,52 +194,78 @@ CodecErrorType NvidiaDecoder::DecompressPixelsMultipleSamplesAsync(
     const auto self = SharedAs<NvidiaDecoder>(); // a completion may drop the last other reference
     const ScopedBlock block(gRunSink, "Nvidia Decompress Frames: ", int(TraceIdentifier()));
 
-    CodecErrorType answer = CodecErrorType::None;
-    int skipped = 0;
-    for (size_t i = 0; i < samples.size(); ++i) {
-        const void* const data = samples[i] ? samples[i]->Data() : nullptr;
-        const size_t size = data ? samples[i]->Size() : 0;
-        if (!outputs[i] && mCudaCodec == cudaVideoCodec_H264 &&
-            IsNonReferenceH264Frame(data, int(size))) {
-            ++skipped;
-            continue;
-        }
-        const CodecErrorType result = DecodeFrame(data, size, outputs[i], completion);
-        if (result == CodecErrorType::None)
-            continue;
-        LeaveFailureTrail(size, result);
-        answer = result;
-    }
-    if (skipped > 0)
-        Trace(7, "Skipped Decoding for ", skipped, " frames out of ", outputs.size());
-    return answer;
+    Run run{mWaiting, completion, mStream, samples.size()};
+    for (size_t i = 0; i < samples.size(); ++i)
+        mWaiting.push_back({samples[i], outputs[i], &run});
+    while (run.left > 0)
+        DecodeNext();
+    if (run.skipped > 0)
+        Trace(7, "Skipped Decoding for ", run.skipped, " frames out of ", outputs.size());
+    return run.answer;
 }
 
-CodecErrorType NvidiaDecoder::DecodeFrame(const void* data, size_t size, KPixHand frame,
-                                          const Completion& completion) {
-    const PictureResult result = Parse(data, size, frame);
-    if (frame && completion)
-        completion(result.answer, frame);
-    return result.isDamaged ? CodecErrorType::None : result.answer;
+// It has samples left when a completion has thrown.
+NvidiaDecoder::Run::~Run() {
+    std::erase_if(waiting, [this](const WaitingSample& sample) { return sample.run == this; });
+}
+
+void NvidiaDecoder::DecodeNext() {
+    const WaitingSample sample = std::move(mWaiting.front());
+    mWaiting.pop_front();
+    Run& run = *sample.run;
+    --run.left;
+    const void* const data = sample.memory ? sample.memory->Data() : nullptr;
+    const size_t size = data ? sample.memory->Size() : 0;
+    PictureResult result{CodecErrorType::InvalidArgument};
+    if (!mParser || run.stream != mStream) {
+        Trace(5, "Parser not initialized.");
+    } else {
+        const bool isDroppable =
+            mCudaCodec == cudaVideoCodec_H264 && mFilter.IsDroppable(data, size);
+        if (!sample.frame && isDroppable) {
+            ++run.skipped;
+            return;
+        }
+        result = Parse(data, size, sample.frame);
+    }
+    if (result.answer != CodecErrorType::None && !result.isDamaged) {
+        LeaveFailureTrail(size, result.answer);
+        run.answer = result.answer;
+    }
+    if (sample.frame && run.completion)
+        run.completion(result.answer, sample.frame);
 }
 
 NvidiaDecoder::PictureResult NvidiaDecoder::Parse(const void* data, size_t size, KPixHand frame) {
-    if (!mParser) {
-        Trace(5, "Parser not initialized.");
-        return {CodecErrorType::InvalidArgument};
-    }
     const ScopedBlock block(gSampleSink, "Nvidia Decode Frame: ", int(TraceIdentifier()));
     mRequest = {++mSampleNumber, frame};
+    const bool isTaken = Feed(data, size);
+    const std::optional<PictureResult> result = mRequest.result;
+    if (std::exchange(mHasRefusedPicture, false)) {
+        // Others refer to it, and would come as good ones: the stream begins anew, with a key
+        // picture.
+        mRequest = {};
+        Feed(nullptr, 0);
+    }
+    if (!isTaken)
+        return {CodecErrorType::Failed};
+    if (result)
+        return *result;
+    if (!frame && mFilter.IsSingleField())
+        return {CodecErrorType::None}; // its frame is complete with the next sample
+    Trace(5, "No picture in a sample of ", size, " bytes");
+    return {CodecErrorType::BackEndFailed};
+}
+
+bool NvidiaDecoder::Feed(const void* data, size_t size) {
     CUVIDSOURCEDATAPACKET packet{
         .flags = CUVID_PKT_ENDOFPICTURE | (size == 0 ? CUVID_PKT_ENDOFSTREAM : 0),
         .payload_size = uint32_t(size),
         .payload = static_cast<const uint8_t*>(data),
         .timestamp = mSampleNumber,
     };
-    if (!Check("Failed to Parse Video Frame",
-               GetDecoderLibrary().cuvidParseVideoData(mParser.get(), &packet)))
-        return {CodecErrorType::Failed};
-    return mRequest.result.value_or(PictureResult{CodecErrorType::BackEndFailed});
+    return Check("Failed to Parse Video Frame",
+                 mLibrary->cuvidParseVideoData(mParser.get(), &packet));
 }
 
 } // namespace Wendrix

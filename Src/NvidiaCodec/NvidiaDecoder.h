@@ -2,12 +2,14 @@
 #pragma once
 
 #include "Framework/Trace.h"
+#include "Hardware/H264SampleFilter.h"
 #include "Hardware/HWDecoderSlot.h"
 #include "NvidiaCodec/CudaContext.h"
 #include "NvidiaCodec/NvidiaGeneration.h"
 #include "NvidiaCodec/Surfaces.h"
 #include "Wendrix/DecompressorBase.h"
 
+#include <deque>
 #include <optional>
 
 namespace Wendrix {
@@ -17,7 +19,7 @@ namespace Wendrix {
 // "DecodeHeight", and the layout of the stream: NV12, P010 or, with the later driver, P216.
 //
 // The completion hears of each frame once, on the calling thread, and may do anything with the
-// decoder, also drop it:
+// decoder, also drop it or submit what comes next:
 //   None             the frame holds the sample's picture
 //   BackEndFailed    the sample gave none, or a damaged one
 //   InvalidArgument  the picture doesn't fit the frame, or decompression hasn't begun
@@ -45,13 +47,6 @@ public:
     CodecVendor GetCodecVendor() override { return CodecVendor::NVIDIA; }
 
 private:
-    struct ParserDestroyer {
-        void operator()(CUvideoparser parser) const;
-    };
-    struct DecoderDestroyer {
-        void operator()(CUvideodecoder decoder) const;
-    };
-
     struct PictureResult {
         CodecErrorType answer;
         bool isDamaged = false; // by the stream: decoding goes on behind it
@@ -61,11 +56,29 @@ private:
         int64_t number = 0;
         KPixHand frame = nullptr;
         std::optional<PictureResult> result{}; // of its first picture
+        bool isStreamRefused = false;          // and the reason told
     };
 
-    CodecErrorType DecodeFrame(const void* data, size_t size, KPixHand frame,
-                               const Completion& completion);
+    struct Run;
+    struct WaitingSample {
+        std::shared_ptr<quoncore::allocator::RecycledMemory> memory;
+        KPixHand frame;
+        Run* run;
+    };
+    // One call with its samples.
+    struct Run {
+        std::deque<WaitingSample>& waiting;
+        const Completion& completion;
+        uint64_t stream;
+        size_t left; // to be decoded
+        int skipped = 0;
+        CodecErrorType answer = CodecErrorType::None;
+        ~Run();
+    };
+
+    void DecodeNext(); // of the waiting samples
     PictureResult Parse(const void* data, size_t size, KPixHand frame);
+    bool Feed(const void* data, size_t size); // the parser
 
     // The parser's callbacks, inside Parse. The first answers how many surfaces there are, both 0
     // for a failure.
@@ -101,19 +114,26 @@ private:
     const NvidiaCodec::NvidiaGeneration& mGeneration;
     const CodecType mCodecType;
     const cudaVideoCodec mCudaCodec;
+    std::shared_ptr<const NvidiaCodec::DecoderLibrary> mLibrary;
     std::shared_ptr<NvidiaCodec::CudaContext> mContext; // null: not ready
 
     Hardware::HWDecoderSlot mSlot;
     int mTargetWidth = 0;
     int mTargetHeight = 0;
-    std::unique_ptr<CUvideoparser_st, ParserDestroyer> mParser;
+    std::unique_ptr<CUvideoparser_st, decltype(&::cuvidDestroyVideoParser)> mParser{nullptr,
+                                                                                    nullptr};
+    // In decoding order. Completions may submit more while a run still has some.
+    std::deque<WaitingSample> mWaiting;
+    uint64_t mStream = 0; // counts beginnings and ends
     int64_t mSampleNumber = 0;
     Request mRequest;
+    Hardware::H264SampleFilter mFilter;
 
     // Of the current sequence. Without it pictures are refused: the card can't decode the stream,
     // or the driver has failed.
     bool mCanDecode = false;
-    std::unique_ptr<CUvideodecoder_st, DecoderDestroyer> mDecoder;
+    bool mHasRefusedPicture = false; // the card, of the current sample
+    std::unique_ptr<CUvideodecoder_st, decltype(&::cuvidDestroyDecoder)> mDecoder{nullptr, nullptr};
     cudaVideoSurfaceFormat mSurfaceFormat = cudaVideoSurfaceFormat_NV12;
     bool mIsProgressive = true;
     uint32_t mMaxWidth = 0; // of all sequences

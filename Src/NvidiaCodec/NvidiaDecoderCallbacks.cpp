@@ -41,8 +41,12 @@ std::optional<cudaVideoSurfaceFormat> SurfaceFormatOf(const CUVIDEOFORMAT& forma
 } // namespace
 
 int NvidiaDecoder::HandleVideoSequenceCallback(void* decoder, CUVIDEOFORMAT* format) {
-    return AnswerParser(
-        [&] { return static_cast<NvidiaDecoder*>(decoder)->HandleVideoSequence(format); });
+    auto& self = *static_cast<NvidiaDecoder*>(decoder);
+    return AnswerParser([&] {
+        const int surfaces = self.HandleVideoSequence(format);
+        self.mRequest.isStreamRefused = surfaces == 0;
+        return surfaces;
+    });
 }
 
 int NvidiaDecoder::HandlePictureDecodeCallback(void* decoder, CUVIDPICPARAMS* picture) {
@@ -57,10 +61,15 @@ int NvidiaDecoder::HandleVideoSequence(const CUVIDEOFORMAT* sequence) {
         return 0;
     }
     const CUVIDEOFORMAT& format = *sequence;
+    if (!IsDecodable(format))
+        return 0;
     const std::optional<cudaVideoSurfaceFormat> surfaceFormat =
         SurfaceFormatOf(format, mGeneration);
-    if (!IsDecodable(format) || !surfaceFormat)
+    if (!surfaceFormat) {
+        Trace(5, "No frames for chroma format ", int(format.chroma_format), " with ",
+              format.bit_depth_chroma_minus8 + 8, " bits");
         return 0;
+    }
     mSurfaceFormat = *surfaceFormat;
     mIsProgressive = format.progressive_sequence != 0;
     mMaxWidth = std::max(mMaxWidth, format.coded_width);
@@ -76,7 +85,7 @@ bool NvidiaDecoder::IsDecodable(const CUVIDEOFORMAT& format) const {
     if (!AskCard(caps))
         return false;
     if (!caps.bIsSupported) {
-        Trace(6, "Codec not supported on this GPU");
+        Trace(5, "Codec not supported on this GPU");
         return false;
     }
     if (format.coded_width > caps.nMaxWidth || format.coded_height > caps.nMaxHeight) {
@@ -122,20 +131,21 @@ bool NvidiaDecoder::CreateDecoder(const CUVIDEOFORMAT& format) {
     ScopedContext current(*mContext);
     CUvideodecoder decoder = nullptr;
     if (!Check("Failed to Push CUDA Context", current.PushResult()) ||
-        !Check("Failed to create Decoder", GetDecoderLibrary().cuvidCreateDecoder(&decoder, &info)))
+        !Check("Failed to create Decoder", mLibrary->cuvidCreateDecoder(&decoder, &info)))
         return false;
-    mDecoder.reset(decoder); // the former one goes
+    mDecoder = {decoder, mLibrary->cuvidDestroyDecoder}; // the former one goes
     return Check("Failed to Pop CUDA Context", current.Pop());
 }
 
 int NvidiaDecoder::HandlePictureDecode(CUVIDPICPARAMS& picture) {
-    if (!mCanDecode)
-        return 0;
     const ScopedBlock block(gPictureSink, "Nvidia Handle Decode: ", int(TraceIdentifier()));
     // Others that the same sample completes have no frame: a field from before, or more pictures.
     const bool isRequested = picture.timestamp == mRequest.number && !mRequest.result;
-    const std::optional<PictureResult> result =
-        DecodePicture(picture, isRequested ? mRequest.frame : nullptr);
+    std::optional<PictureResult> result;
+    if (mCanDecode)
+        result = DecodePicture(picture, isRequested ? mRequest.frame : nullptr);
+    else if (isRequested && !mRequest.isStreamRefused)
+        Trace(5, "No pictures of this stream since the last failure");
     mCanDecode = result.has_value();
     if (isRequested)
         mRequest.result = result.value_or(PictureResult{CodecErrorType::BackEndFailed});
@@ -144,11 +154,15 @@ int NvidiaDecoder::HandlePictureDecode(CUVIDPICPARAMS& picture) {
 
 std::optional<NvidiaDecoder::PictureResult> NvidiaDecoder::DecodePicture(CUVIDPICPARAMS& picture,
                                                                          KPixHand frame) {
-    const DecoderLibrary& library = GetDecoderLibrary();
+    const DecoderLibrary& library = *mLibrary;
     ScopedContext current(*mContext);
     if (!Check("Failed to Push CUDA Context", current.PushResult()))
         return std::nullopt;
-    library.cuvidDecodePicture(mDecoder.get(), &picture); // its status tells more
+    // A refused picture leaves its surface as it was, with an older picture and that one's status.
+    if (!Check("Failed to Decode Frame", library.cuvidDecodePicture(mDecoder.get(), &picture))) {
+        mHasRefusedPicture = true;
+        return std::nullopt;
+    }
 
     MappedSurface surface{.format = mSurfaceFormat, .width = mTargetWidth, .height = mTargetHeight};
     CUVIDPROCPARAMS parameters{.progressive_frame = mIsProgressive};
@@ -168,10 +182,13 @@ std::optional<NvidiaDecoder::PictureResult>
 NvidiaDecoder::CopyPicture(int picture, const MappedSurface& surface, KPixHand frame) const {
     CUVIDGETDECODESTATUS status{};
     if (!Check("Failed to get Decode Status",
-               GetDecoderLibrary().cuvidGetDecodeStatus(mDecoder.get(), picture, &status)))
+               mLibrary->cuvidGetDecodeStatus(mDecoder.get(), picture, &status)))
         return std::nullopt;
-    if (status.decodeStatus != cuvidDecodeStatus_Success)
+    if (status.decodeStatus != cuvidDecodeStatus_Success) {
+        if (frame)
+            Trace(5, "Damaged picture, decode status ", int(status.decodeStatus));
         return PictureResult{CodecErrorType::BackEndFailed, true};
+    }
     if (!frame)
         return PictureResult{CodecErrorType::None};
     if (!FitsFrame(surface, frame)) {

@@ -2,6 +2,8 @@
 
 #include "NvidiaCodec/EncoderReports.h"
 
+#include <cerrno>
+#include <system_error>
 #include <utility>
 
 namespace Wendrix::NvidiaCodec {
@@ -35,26 +37,15 @@ NvidiaEncodeSession::Start(const EncodeLibrary& library, const NvidiaGeneration&
                            std::chrono::milliseconds patience) {
     std::unique_ptr<NvidiaEncodeSession> session(new NvidiaEncodeSession(
         library, generation, std::move(context), std::move(request), patience));
-    const auto largest = session->OpenEncoder()
-                             ? CheckCapability(session->mFunctions, session->mEncoder.get(),
-                                               generation, session->mRequest)
-                             : std::nullopt;
-    if (!largest) {
-        Trace(generation, 5,
-              "ERROR - Nvidia Encoder does not support encoding in provided Encode settings");
+    if (!session->OpenEncoder())
         return nullptr;
-    }
-    if (!session->OpenOutputFile()) {
-        Trace(generation, 5, "ERROR - Nvidia Encoder failed to open dump file");
+    const auto largest = CheckCapability(session->mFunctions, session->mEncoder.get(), generation,
+                                         session->mRequest);
+    if (!largest || !session->OpenOutputFile())
         return nullptr;
-    }
     const auto slots = session->InitializeEncoder(*largest);
-    if (!slots)
+    if (!slots || !session->AllocateSurfaces(*slots))
         return nullptr;
-    if (!session->AllocateSurfaces(*slots)) {
-        Trace(generation, 5, "Failed to AllocateInputBuffers");
-        return nullptr;
-    }
     for (size_t i = 0; i < *slots; ++i)
         if (!session->AddSlot(i))
             return nullptr;
@@ -71,14 +62,21 @@ bool NvidiaEncodeSession::OpenEncoder() {
     void* encoder = nullptr;
     const NVENCSTATUS status = mFunctions.nvEncOpenEncodeSessionEx(&parameters, &encoder);
     mEncoder.reset(encoder);
-    return status == NV_ENC_SUCCESS && encoder;
+    if (status == NV_ENC_SUCCESS && encoder)
+        return true;
+    Trace(mGeneration, 5, "nvEncOpenEncodeSessionEx failed with status ", int(status));
+    return false;
 }
 
 // Without a path the host wants the stream elsewhere; a software encoder can do that.
 bool NvidiaEncodeSession::OpenOutputFile() {
     if (!mRequest.outputFilePath.empty())
         mFile = WinServices::OpenFile(mRequest.outputFilePath, "abS");
-    return mFile != nullptr;
+    if (mFile)
+        return true;
+    Trace(mGeneration, 5, "ERROR - Nvidia Encoder failed to open dump file: ",
+          mRequest.outputFilePath.empty() ? "no path" : std::generic_category().message(errno));
+    return false;
 }
 
 std::optional<size_t> NvidiaEncodeSession::InitializeEncoder(const LargestSize& largest) {
@@ -178,10 +176,8 @@ int32_t NvidiaEncodeSession::Push(const void* pixels, int32_t rowBytes, int32_t 
     const size_t slot = SlotOf(mPicturesSent);
     if (!CopyToSurface(pixels, isPacked ? RowWidth() : size_t(rowBytes), slot))
         return kWrongState;
-    if (!Submit(slot)) {
-        Trace(mGeneration, 5, "Failed to encode frame");
+    if (!Submit(slot))
         return kFailed;
-    }
     ++mPicturesSent;
     CollectUpTo(mPicturesSent - int64_t(mSlots.size()) + 1);
     return mFailure;

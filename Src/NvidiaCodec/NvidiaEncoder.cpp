@@ -5,6 +5,8 @@
 
 #include <quoncore/guard.h>
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 namespace Wendrix {
@@ -16,7 +18,7 @@ namespace {
 void TraceFailure(const NvidiaGeneration& generation, CudaContext::Step step) {
     switch (step) {
     case CudaContext::Step::Driver:
-        return Trace(generation, 6, "cuInit failed");
+        return Trace(generation, 5, "cuInit failed");
     case CudaContext::Step::DeviceCount:
         return Trace(generation, 5, "cuDeviceGetCount failed");
     case CudaContext::Step::Device:
@@ -36,23 +38,24 @@ EncoderNvidia::~EncoderNvidia() {
 
 int32_t EncoderNvidia::Initialize() {
     const std::scoped_lock lock(mMutex);
-    if (mLibrary) // a session may be using it
-        return EncoderStatus::kSuccess;
-    int32_t status = EncoderStatus::kWrongState;
+    // A session may be using the library.
+    int32_t status = mLibrary ? EncoderStatus::kSuccess : EncoderStatus::kWrongState;
     const auto load = [&] {
         auto library = std::make_unique<EncodeLibrary>();
         status = library->Load(mGeneration);
         if (status == EncoderStatus::kSuccess)
             mLibrary = std::move(library);
     };
-    if (!quoncore::utility::exceptions::RunGuarded(load, __FILE__, __LINE__,
-                                                   "Wendrix::EncoderNvidia::Initialize"))
+    if (!mLibrary && !quoncore::utility::exceptions::RunGuarded(
+                         load, __FILE__, __LINE__, "Wendrix::EncoderNvidia::Initialize"))
         Trace(mGeneration, 5, "Failed to Initialize Nvidia Encoder");
+    mIsTerminated = !mLibrary;
     return status;
 }
 
 int32_t EncoderNvidia::Terminate() {
     const std::scoped_lock lock(mMutex);
+    mIsTerminated = true; // before an encode ends: nobody may take it for a free one
     const auto unload = [this] {
         if (mLibrary)
             mUntoldFailure = Finish();
@@ -65,20 +68,24 @@ int32_t EncoderNvidia::Terminate() {
     return EncoderStatus::kWrongState;
 }
 
-bool EncoderNvidia::TakeRequest(const EncodeRequest& request, const char* file) {
+int32_t EncoderNvidia::TakeRequest(const std::optional<EncodeRequest>& request, const char* file) {
     const std::scoped_lock lock(mMutex);
-    if (mSession)
-        return false;
+    if (!request || mSession) {
+        Trace(mGeneration, 5,
+              "Settings refused: ", request ? "an encode runs" : "not of this codec");
+        return EncoderStatus::kWrongState;
+    }
     if (!mRequest.outputFilePath.empty())
         Assert("Base::mOutputFilePath.empty()", "", file);
-    mRequest = request;
-    return true;
+    mRequest = *request;
+    return EncoderStatus::kSuccess;
 }
 
 int32_t EncoderNvidia::StartEncode() {
     const std::scoped_lock lock(mMutex);
     if (mSession) {
         Assert("!mIsEncodeInProgress");
+        Trace(mGeneration, 5, "Start refused: an encode runs");
         return EncoderStatus::kWrongState;
     }
     mUntoldFailure = EncoderStatus::kSuccess;
@@ -93,18 +100,19 @@ int32_t EncoderNvidia::Start() {
     const auto context = CudaContext::Create(failure);
     if (!context) {
         TraceFailure(mGeneration, failure.step);
-    } else {
-        int major = 0, minor = 0;
-        if (context->Driver().cuDeviceComputeCapability(&major, &minor, context->Device()) ==
-            CUDA_SUCCESS)
-            mComputeCapabilityMajor = major;
-        else
-            Trace(mGeneration, 5, "cuDeviceComputeCapability failed");
+        return EncoderStatus::kNoDevice;
     }
-    if (!context || !IsNvidiaDriverAvailable() || !mLibrary) {
-        Trace(mGeneration, 6,
+    int major = 0, minor = 0;
+    if (context->Driver().cuDeviceComputeCapability(&major, &minor, context->Device()) ==
+        CUDA_SUCCESS)
+        mComputeCapabilityMajor = major;
+    else
+        Trace(mGeneration, 5, "cuDeviceComputeCapability failed");
+    if (!mLibrary || !IsNvidiaDriverAvailable()) {
+        Trace(mGeneration, 5,
               "Failed to Load CUDA Device or Nvidia Driver is not available or Encoder API is not "
-              "loaded");
+              "loaded: ",
+              mLibrary ? "no driver" : "not initialized");
         return EncoderStatus::kNoDevice;
     }
     mSession = NvidiaEncodeSession::Start(*mLibrary, mGeneration, context, mRequest);
@@ -117,7 +125,6 @@ int32_t EncoderNvidia::PushSingleFrame(const void* pixels, int32_t rowBytes, int
     if (mSession)
         return mSession->Push(pixels, rowBytes, width, height);
     Trace(mGeneration, 5, "Encoder Not Initialized");
-    Trace(mGeneration, 5, "Failed to encode frame");
     return EncoderStatus::kFailed;
 }
 
@@ -146,34 +153,41 @@ EncoderNvidiaHEVC::EncoderNvidiaHEVC(const NvidiaGeneration& generation)
 
 int32_t EncoderNvidiaH264::PutSettings(std::shared_ptr<EncodeSettings> settings) {
     const auto* const own = dynamic_cast<const H264EncodeSettings*>(settings.get());
-    return own && TakeRequest(ToRequest(*own), __FILE__) ? EncoderStatus::kSuccess
-                                                         : EncoderStatus::kWrongState;
+    return TakeRequest(own ? std::optional(ToRequest(*own)) : std::nullopt, __FILE__);
 }
 
 int32_t EncoderNvidiaHEVC::PutSettings(std::shared_ptr<EncodeSettings> settings) {
     const auto* const own = dynamic_cast<const HEVCEncodeSettings*>(settings.get());
-    return own && TakeRequest(ToRequest(*own, ComputeCapability()), __FILE__)
-               ? EncoderStatus::kSuccess
-               : EncoderStatus::kWrongState;
+    return TakeRequest(own ? std::optional(ToRequest(*own, ComputeCapability())) : std::nullopt,
+                       __FILE__);
 }
 
 int32_t CreateNvidiaEncoder(const NvidiaGeneration& generation, HwAccCodecType codec,
                             std::shared_ptr<EncoderNvidia>& encoder) {
-    {
-        const std::scoped_lock lock(generation.shared.mutex);
-        if (generation.shared.encodersLeft < 1)
-            return EncoderStatus::kWrongState;
-        --generation.shared.encodersLeft;
+    SharedState& shared = generation.shared;
+    const std::scoped_lock lock(shared.mutex);
+    const auto place =
+        std::ranges::find_if(shared.encoders, [](const std::weak_ptr<EncoderNvidia>& made) {
+            const auto alive = made.lock();
+            return !alive || alive->IsTerminated();
+        });
+    if (place == std::end(shared.encoders)) {
+        Trace(generation, 5, "No more encoders: two are there already");
+        return EncoderStatus::kWrongState;
     }
     switch (codec) {
     case HwAccCodecType::H264:
         encoder = std::make_shared<EncoderNvidiaH264>(generation);
-        return EncoderStatus::kSuccess;
+        break;
     case HwAccCodecType::HEVC:
         encoder = std::make_shared<EncoderNvidiaHEVC>(generation);
-        return EncoderStatus::kSuccess;
+        break;
+    default:
+        Trace(generation, 5, "No encoder for codec ", int(codec));
+        return EncoderStatus::kUnknownCodec;
     }
-    return EncoderStatus::kUnknownCodec;
+    *place = encoder;
+    return EncoderStatus::kSuccess;
 }
 
 } // namespace Wendrix

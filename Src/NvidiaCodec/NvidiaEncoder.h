@@ -8,6 +8,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 namespace Wendrix {
 
@@ -21,7 +22,7 @@ public:
     EncoderNvidia& operator=(const EncoderNvidia&) = delete;
 
     CodecVendor GetVendor() override { return CodecVendor::NVIDIA; }
-    bool IsAvailable() override { return !mIsEncodeInProgress; }
+    bool IsAvailable() override { return !mIsEncodeInProgress && !mIsTerminated; }
     int32_t Reserved3() override { return 0; }
 
     // 0 row bytes: rows without padding.
@@ -33,13 +34,16 @@ public:
     int32_t Initialize() override;
     int32_t Terminate() override; // finishes a session that runs
 
+    // Between Terminate and another Initialize it has nothing of the card's.
+    bool IsTerminated() const { return mIsTerminated; }
+
 protected:
     EncoderNvidia(const NvidiaCodec::NvidiaGeneration& generation,
                   const NvidiaCodec::EncodeRequest& defaults)
         : mGeneration(generation), mRequest(defaults) {}
 
-    // Of the next session. False when one runs.
-    bool TakeRequest(const NvidiaCodec::EncodeRequest& request, const char* file);
+    // Of the next session; none: the settings were another codec's. Refused while one runs.
+    int32_t TakeRequest(const std::optional<NvidiaCodec::EncodeRequest>& request, const char* file);
     // Of the first card, as the last start found it; 0 before.
     int ComputeCapability() const { return mComputeCapabilityMajor; }
 
@@ -50,6 +54,7 @@ private:
     const NvidiaCodec::NvidiaGeneration& mGeneration;
     std::mutex mMutex;
     std::atomic<bool> mIsEncodeInProgress = false;
+    std::atomic<bool> mIsTerminated = false;
     std::atomic<int> mComputeCapabilityMajor = 0;
 
     std::unique_ptr<NvidiaCodec::EncodeLibrary> mLibrary; // null before Initialize
@@ -74,8 +79,8 @@ public:
     int32_t PutSettings(std::shared_ptr<EncodeSettings> settings) override;
 };
 
-// A process can make two of each generation. 0; 0x80000000 when they are spent, with `encoder`
-// untouched; 0xa00f000c for an unknown codec, which spends one too.
+// There are two of each generation at a time, not counting terminated ones. 0; 0x80000000 when
+// there are, with `encoder` untouched; 0xa00f000c for an unknown codec.
 int32_t CreateNvidiaEncoder(const NvidiaCodec::NvidiaGeneration& generation, HwAccCodecType codec,
                             std::shared_ptr<EncoderNvidia>& encoder);
 

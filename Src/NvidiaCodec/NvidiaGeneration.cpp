@@ -27,9 +27,8 @@ bool MatchNvidiaDriverRule(const OSComponentVersion& minimum, const OSComponentV
 } // namespace
 
 bool IsNvidiaSdkV13Usable() {
-    static const bool isUsable = Pelmora::IsGPUAccelerationAvailable() &&
-                                 MatchNvidiaDriverRule({0, 0, 5, 7000}, {0, 0, 9, 7000});
-    return isUsable;
+    return Pelmora::IsGPUAccelerationAvailable() &&
+           MatchNvidiaDriverRule({0, 0, 5, 7000}, {0, 0, 9, 7000});
 }
 
 bool IsNvidiaSdkV12Required() {

@@ -13,8 +13,9 @@
 
 namespace Wendrix {
 
-// Whether the driver is new enough for the later generation. The first call decides for the
-// process; any thread may ask.
+class EncoderNvidia;
+
+// Whether the installed driver is new enough for the later generation. Any thread may ask.
 bool IsNvidiaSdkV13Usable();
 bool IsNvidiaSdkV12Required(); // the opposite
 
@@ -26,7 +27,7 @@ class CudaContext;
 struct SharedState {
     std::mutex mutex;
     std::weak_ptr<CudaContext> decoderContext; // each decoder holds a share
-    int encodersLeft = 2;                      // may still be made in this process
+    std::weak_ptr<EncoderNvidia> encoders[2];  // no more at a time
 };
 
 struct NvidiaGeneration {

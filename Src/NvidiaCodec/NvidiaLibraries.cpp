@@ -2,6 +2,9 @@
 
 #include <quoncore/debug.h>
 
+#include <mutex>
+#include <optional>
+
 namespace Wendrix {
 
 using quoncore::utility::GetFunctionPointerFromModuleImpl;
@@ -52,15 +55,25 @@ void Assert(const char* message, const char* function = __builtin_FUNCTION(),
     quoncore::debug::DoSimpleAssert(__FILE__, line, function, "false", message);
 }
 
-DecoderLibrary LoadDecoderLibrary() {
-    DecoderLibrary library;
-    library.module.reset(OS_LoadModule(u"nvcuvid.dll"));
-    if (!library.module)
+std::shared_ptr<const DecoderLibrary> LoadDecoderLibrary() {
+    const auto library = std::make_shared<DecoderLibrary>();
+    library->module.reset(OS_LoadModule(u"nvcuvid.dll"));
+    if (!library->module)
         Assert("Failed to load Nvidia decoder library");
-    if (FindEntries(library))
+    if (FindEntries(*library))
         return library;
     Assert("Failed to get function address from Nvidia decoder library");
-    return {};
+    return nullptr;
+}
+
+struct KnownLibrary {
+    std::mutex mutex;
+    std::optional<std::shared_ptr<const DecoderLibrary>> library; // none: nobody has asked
+};
+
+KnownLibrary& Known() {
+    static KnownLibrary known;
+    return known;
 }
 
 } // namespace
@@ -73,15 +86,22 @@ CUresult CudaDriver::Load() {
     return result;
 }
 
-const DecoderLibrary& GetDecoderLibrary() {
-    static const DecoderLibrary library = LoadDecoderLibrary();
-    return library;
-}
-
 } // namespace NvidiaCodec
 
-bool LoadNvidiaDecoderLibrary() {
-    return NvidiaCodec::GetDecoderLibrary().module != nullptr;
+using namespace NvidiaCodec;
+
+std::shared_ptr<const DecoderLibrary> LoadNvidiaDecoderLibrary() {
+    KnownLibrary& known = Known();
+    const std::scoped_lock lock(known.mutex);
+    if (!known.library)
+        known.library = LoadDecoderLibrary();
+    return *known.library;
+}
+
+void ForgetNvidiaDecoderLibrary() {
+    KnownLibrary& known = Known();
+    const std::scoped_lock lock(known.mutex);
+    known.library.reset();
 }
 
 } // namespace Wendrix

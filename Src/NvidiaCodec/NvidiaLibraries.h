@@ -10,9 +10,6 @@
 
 namespace Wendrix {
 
-// The first call decides for the process; the library then stays loaded until the process ends.
-bool LoadNvidiaDecoderLibrary();
-
 namespace NvidiaCodec {
 
 struct ModuleUnloader {
@@ -58,9 +55,11 @@ struct DecoderLibrary {
     decltype(&::cuvidGetDecodeStatus) cuvidGetDecodeStatus = nullptr;
 };
 
-// Without entries when LoadNvidiaDecoderLibrary answers false.
-const DecoderLibrary& GetDecoderLibrary();
-
 } // namespace NvidiaCodec
+
+// Null when the driver lacks it or an entry. The first call decides until somebody forgets: drivers
+// come and go between two sessions of the host. Any thread may call both.
+std::shared_ptr<const NvidiaCodec::DecoderLibrary> LoadNvidiaDecoderLibrary();
+void ForgetNvidiaDecoderLibrary();
 
 } // namespace Wendrix

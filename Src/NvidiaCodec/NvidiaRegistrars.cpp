@@ -8,6 +8,8 @@
 
 #include <quoncore/config.h>
 
+#include <atomic>
+
 namespace Wendrix {
 
 using namespace NvidiaCodec;
@@ -16,14 +18,22 @@ namespace {
 
 constexpr uint32_t kFlags = 4;
 
+// The session's. The factory keeps the makers of the first one, so that these have to ask.
+std::atomic<const NvidiaGeneration*> gGeneration = nullptr;
+
 void RegisterNvidiaDecoders(const NvidiaGeneration& generation) {
+    gGeneration = &generation;
+    // The host may still have decoders of the last session, and their card may have left.
+    ForgetNvidiaDecoderLibrary();
+    {
+        const std::scoped_lock lock(generation.shared.mutex);
+        generation.shared.decoderContext.reset();
+    }
     for (const CodecType type : {CodecType::H264, CodecType::AVC, CodecType::M4V,
                                  CodecType::AVCIntra, CodecType::HEVC, CodecType::HEVCIntra})
         CodecFactory::RegisterDecompressor(
             type,
-            [type, &generation] {
-                return quoncore::allocator::MakeShared<NvidiaDecoder>(type, generation);
-            },
+            [type] { return quoncore::allocator::MakeShared<NvidiaDecoder>(type, *gGeneration); },
             CodecVendor::NVIDIA);
 }
 

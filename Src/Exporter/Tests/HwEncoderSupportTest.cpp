@@ -1,13 +1,13 @@
 #include "HardwareExport.h"
 
+#include "Wendrix/EncoderManager.h"
+
 #include <limits>
 #include <thread>
 
 using namespace exporter;
 using Wendrix::CodecVendor;
 using Wendrix::HwAccCodecType;
-
-// What is known is known until the process ends: each test has settings of its own.
 
 TEST_F(HardwareExport, EachSetOfSettingsIsTriedOnce) {
     for (const auto& helper : MakeAll()) {
@@ -49,4 +49,14 @@ TEST_F(HardwareExport, WhatCantBeTriedNowCountsAsSupported) {
     AMFH264HwCodecHelper late;
     EXPECT_FALSE(film.IsSupported(late)) << "it found no encoder";
     EXPECT_FALSE(late.IsAvailable());
+}
+
+TEST_F(HardwareExport, TheNextSessionsEncodersAreTriedAnew) {
+    const Export film;
+    EncoderOf(CodecVendor::NVIDIA, HwAccCodecType::H264).faults.refusesSettings = true;
+    EXPECT_FALSE(film.IsSupported(*Make<nVidiaH264HwCodecHelper>()));
+    Wendrix::EncoderManager::Terminate();
+    Wendrix::EncoderManager::RegisterEncoder(
+        std::make_shared<FileEncoder>(CodecVendor::NVIDIA, HwAccCodecType::H264));
+    EXPECT_TRUE(film.IsSupported(*Make<nVidiaH264HwCodecHelper>()));
 }

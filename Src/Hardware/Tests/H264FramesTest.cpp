@@ -1,4 +1,5 @@
 #include "Hardware/H264Frames.h"
+#include "Hardware/H264SampleFilter.h"
 
 #include <ToolOutput.h>
 
@@ -41,6 +42,18 @@ struct AccessUnit {
     bool isReference;
 };
 
+// Others aren't looked for, and x264 writes shorter ones before its messages.
+std::vector<uint8_t> WithLongStartCodes(const std::vector<uint8_t>& stream) {
+    std::vector<uint8_t> result;
+    for (size_t i = 0; i < stream.size(); ++i) {
+        if (i + 2 < stream.size() && stream[i] == 0 && stream[i + 1] == 0 && stream[i + 2] == 1 &&
+            (i == 0 || stream[i - 1] != 0))
+            result.push_back(0);
+        result.push_back(stream[i]);
+    }
+    return result;
+}
+
 // x264 writes one slice a frame here: a unit ends with its slice.
 std::vector<AccessUnit> SplitAccessUnits(const std::vector<uint8_t>& stream) {
     std::vector<size_t> starts; // of the zeros before each unit's header
@@ -65,18 +78,26 @@ std::vector<AccessUnit> SplitAccessUnits(const std::vector<uint8_t>& stream) {
 } // namespace
 
 TEST(NonReferenceH264Frame, FindsTheDroppableFramesOfARealStream) {
-    const std::vector<uint8_t> stream =
-        ReadToolOutput("ffmpeg -v error -f lavfi -i testsrc2=size=640x360:duration=4 -c:v libx264 "
-                       "-bf 3 -x264-params b-pyramid=normal:slices=1 -f h264 -");
-
-    int droppable = 0, kept = 0;
-    for (const AccessUnit& unit : SplitAccessUnits(stream)) {
-        if (unit.bytes.size() < 100)
-            continue;
-        EXPECT_EQ(IsNonReferenceH264Frame(unit.bytes.data(), int(unit.bytes.size())),
-                  !unit.isReference);
-        ++(unit.isReference ? kept : droppable);
+    // Parameter sets of several lengths tell where a slice says whether it is a field's.
+    for (const std::string options :
+         {"", ":tff=1", ":tff=1:cqm=jvt -pix_fmt yuv422p10", ":tff=1:cqm=jvt -pix_fmt yuv444p"}) {
+        SCOPED_TRACE(options);
+        const std::vector<uint8_t> stream = WithLongStartCodes(ReadToolOutput(
+            "ffmpeg -v error -f lavfi -i testsrc2=size=640x352:duration=4 -c:v libx264 "
+            "-bf 3 -x264-params b-pyramid=normal:slices=1" +
+            options + " -f h264 -"));
+        Hardware::H264SampleFilter filter;
+        int droppable = 0, kept = 0;
+        for (const AccessUnit& unit : SplitAccessUnits(stream)) {
+            const bool isDroppable = filter.IsDroppable(unit.bytes.data(), unit.bytes.size());
+            if (unit.bytes.size() < 100)
+                continue;
+            EXPECT_EQ(isDroppable, !unit.isReference);
+            EXPECT_EQ(IsNonReferenceH264Frame(unit.bytes.data(), int(unit.bytes.size())),
+                      !unit.isReference);
+            ++(unit.isReference ? kept : droppable);
+        }
+        EXPECT_GT(droppable, 20);
+        EXPECT_GT(kept, 20);
     }
-    EXPECT_GT(droppable, 20);
-    EXPECT_GT(kept, 20);
 }

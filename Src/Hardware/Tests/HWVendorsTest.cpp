@@ -126,6 +126,18 @@ TEST_F(HWVendors, DecodePreferencesGateTheDriver) {
     EXPECT_THROW(IsNvidiaHWDecodeEnabled(), quoncore::config::NullPtrException);
 }
 
+// Cards come and go while the process lives.
+TEST_F(HWVendors, TenBitDecodingFollowsTheCard) {
+    EXPECT_FALSE(IsNvidia10bit420DecodeSupported());
+    for (const double capability : {12.0, 8.9, 10.0}) {
+        const auto device = Dravik::SoftwareDevice::Register(
+            {.vendor = DeviceVendor::NVIDIA, .computeCapability = capability});
+        EXPECT_EQ(IsNvidia10bit420DecodeSupported(), capability >= 10) << capability;
+        EXPECT_EQ(IsNvidia10bit422DecodeSupported(), capability >= 10) << capability;
+        device->Unregister();
+    }
+}
+
 TEST_F(HWVendors, EncodePreferenceTakesOverTheOlderOne) {
     using namespace Morlund;
     EXPECT_TRUE(IsHardwareEncodePrefEnabled()); // neither

@@ -1,5 +1,7 @@
 #include "Decodes.h"
 
+#include <quoncore/debug.h>
+
 #include <gmock/gmock.h>
 
 namespace Decodes {
@@ -8,17 +10,16 @@ using namespace FFmpegBridge;
 using namespace Wendrix;
 
 DecoderTest::DecoderTest(const SDKGeneration& wanted)
-    : generation(wanted), mMachine({.driver = wanted.driver}) {}
-
-DecoderTest::~DecoderTest() {
-    Calls::Reset();
-    EXPECT_THAT(Calls::AliveCounts(), testing::IsEmpty());
+    : generation(wanted), mMachine({.driver = wanted.driver}) {
+    ForgetNvidiaDecoderLibrary();                                  // another machine's
+    quoncore::debug::SetTraceLevel(wanted.sdk.decoderCategory, 5); // as hosts are told to
+    quoncore::debug::SetTraceSink([this](int, std::string_view, std::string_view) { ++traces; });
 }
 
-void DecoderTest::SetUp() {
-    static const NvidiaCodec::NvidiaGeneration* const first = &generation.sdk;
-    if (first != &generation.sdk)
-        GTEST_SKIP() << "the driver's decoder stays loaded: run this test in a process of its own";
+DecoderTest::~DecoderTest() {
+    quoncore::debug::SetTraceSink({});
+    Calls::Reset();
+    EXPECT_THAT(Calls::AliveCounts(), testing::IsEmpty());
 }
 
 std::shared_ptr<NvidiaDecoder> DecoderTest::Make(CodecType type) const {

@@ -43,8 +43,6 @@ protected:
     explicit DecoderTest(const SDKGeneration& generation);
     ~DecoderTest() override; // nothing of the driver's is left alive
 
-    void SetUp() override;
-
     std::shared_ptr<Wendrix::NvidiaDecoder> Make(Wendrix::CodecType type) const;
     // With frames of the picture's size.
     std::shared_ptr<Wendrix::NvidiaDecoder> Begin(const FFmpegBridge::VideoSettings& settings,
@@ -59,6 +57,7 @@ protected:
 
     const SDKGeneration& generation;
     std::vector<Completed> completed; // of the last run
+    int traces = 0;                   // of failures
 
 private:
     NvidiaVideoSDK::Machine mMachine;

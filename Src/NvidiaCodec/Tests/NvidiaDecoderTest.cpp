@@ -2,6 +2,7 @@
 
 #include "Wendrix/HWDecoderLimits.h"
 
+#include <FFmpegBridge/FieldStream.h>
 #include <FFmpegBridge/MovingPicture.h>
 
 #include <gmock/gmock.h>
@@ -255,6 +256,37 @@ TEST_P(NvidiaDecoders, InterlacedPicturesShowOneMoment) {
     }
 }
 
+// The picture comes with the second field and needs the first one, which nobody has asked for.
+TEST_P(NvidiaDecoders, FieldsInSamplesOfTheirOwn) {
+    constexpr int kPictures = 12;
+    const FieldStream film = MakeFieldStream(kPictures, true);
+    VideoSettings settings;
+    settings.width = FieldStream::kWidth;
+    settings.height = FieldStream::kHeight;
+    const auto decoder = Begin(settings, kPixelFormat_nv12);
+    std::vector<VideoSample> samples{{.data = film.sets}};
+    Decode(*decoder, samples, {nullptr});
+    samples.clear();
+    for (const Bytes& field : film.fields)
+        samples.push_back({.data = field});
+    std::vector<Frame> pictures;
+    std::vector<KPixHand> frames;
+    std::vector<Completed> due;
+    for (int i = 0; i < kPictures; ++i) {
+        pictures.emplace_back(kPixelFormat_nv12, FieldStream::kWidth, FieldStream::kHeight);
+        frames.insert(frames.end(), {nullptr, pictures.back().Handle()});
+        due.push_back({CodecErrorType::None, frames.back()});
+    }
+    EXPECT_EQ(Decode(*decoder, samples, frames), CodecErrorType::None);
+    EXPECT_EQ(completed, due);
+    for (int i = 0; i < kPictures; ++i)
+        for (int y = 0; y < FieldStream::kHeight; y += 2) // the upper field is shown
+            ASSERT_TRUE(std::equal(pictures[size_t(i)].Row(y),
+                                   pictures[size_t(i)].Row(y) + FieldStream::kWidth,
+                                   film.frames[size_t(i)].data() + y * FieldStream::kWidth))
+                << "picture " << i << ", row " << y;
+}
+
 TEST_P(NvidiaDecoders, SamplesWithoutAPicture) {
     const VideoSettings settings = SmallFilm(HEVC);
     const VideoSamples film = MakeVideoSamples(settings, 13, {.setsInKeySamples = false});
@@ -262,8 +294,10 @@ TEST_P(NvidiaDecoders, SamplesWithoutAPicture) {
     const Frame frame(kPixelFormat_nv12, kWidth, kHeight);
     const auto expectAnswer = [&](std::span<const uint8_t> sample, NvidiaDecoder& decoder,
                                   CodecErrorType answer) {
+        traces = 0;
         EXPECT_EQ(Decode(decoder, sample, frame), answer);
         EXPECT_EQ(completed, (std::vector<Completed>{{answer, frame.Handle()}}));
+        EXPECT_EQ(traces, answer == CodecErrorType::None ? 0 : 1);
     };
     const auto idle = Make(CodecType::HEVC);
     KPixHand output = frame.Handle();
@@ -283,6 +317,8 @@ TEST_P(NvidiaDecoders, SamplesWithoutAPicture) {
     EXPECT_TRUE(PlanesOf(frame) == expected[0]);
     // The end of a stream; another begins with a key picture, whose sets are still known.
     expectAnswer({}, *decoder, CodecErrorType::BackEndFailed);
+    EXPECT_EQ(Decode(*decoder, std::vector<VideoSample>(1), {nullptr}),
+              CodecErrorType::BackEndFailed);
     ASSERT_TRUE(film.samples[12].isKeyFrame);
     expectAnswer(film.samples[12].data, *decoder, CodecErrorType::None);
     EXPECT_TRUE(PlanesOf(frame) == expected[12]);
@@ -309,7 +345,7 @@ TEST_P(NvidiaDecoders, SkipsWhatNobodyNeeds) {
     }
 }
 
-TEST_P(NvidiaDecoders, TheCompletionMayEndOrDropTheDecoder) {
+TEST_P(NvidiaDecoders, TheCompletionMayEndRestartOrDropTheDecoder) {
     const VideoSettings settings = SmallFilm(H264);
     const VideoSamples film = MakeVideoSamples(settings, 3);
     CompressedSamples samples;
@@ -317,23 +353,70 @@ TEST_P(NvidiaDecoders, TheCompletionMayEndOrDropTheDecoder) {
         samples.push_back(ToMemory(sample.data));
     const Frame frame(kPixelFormat_nv12, kWidth, kHeight);
     const std::vector<KPixHand> frames(3, frame.Handle());
-    for (const bool ends : {true, false}) {
+    enum class Deed { End, Restart, Drop };
+    for (const Deed deed : {Deed::End, Deed::Restart, Deed::Drop}) {
         auto decoder = Begin(settings, kPixelFormat_nv12);
         NvidiaDecoder& running = *decoder;
         std::vector<CodecErrorType> answers;
         running.DecompressPixelsMultipleSamplesAsync(
             [&](CodecErrorType answer, KPixHand) {
                 answers.push_back(answer);
-                if (ends)
+                if (deed == Deed::End)
                     running.EndDecompression();
-                else
+                else if (deed == Deed::Drop)
                     decoder.reset();
+                else if (answers.size() == 1)
+                    running.BeginDecompression(kWidth, kHeight, kPixelFormat_nv12, {}, {});
             },
             samples, 0, 0, {}, frames, {});
         using enum CodecErrorType;
-        EXPECT_EQ(answers, ends ? std::vector({None, InvalidArgument, InvalidArgument})
-                                : std::vector({None, None, None}));
+        EXPECT_EQ(answers, deed == Deed::Drop
+                               ? std::vector({None, None, None})
+                               : std::vector({None, InvalidArgument, InvalidArgument}));
+        decoder.reset();
         EXPECT_EQ(GetHWDecoderCount(CodecVendor::NVIDIA, false), 0);
+    }
+}
+
+// In the midst of a run, too: what it still has comes first.
+TEST_P(NvidiaDecoders, ACompletionMaySubmitTheNextSamples) {
+    constexpr size_t kPictures = 36, kRun = 5;
+    for (const VideoCodec codec : {H264, HEVC}) {
+        const VideoSettings settings = SmallFilm(codec);
+        const VideoSamples film = MakeVideoSamples(settings, kPictures);
+        const std::vector<Bytes> expected = DecodeAlone(film, codec);
+        const auto decoder = Begin(settings, kPixelFormat_nv12);
+        std::vector<Frame> pictures;
+        for (size_t i = 0; i < kPictures; ++i)
+            pictures.emplace_back(kPixelFormat_nv12, kWidth, kHeight);
+        size_t submitted = 0;
+        std::vector<KPixHand> order;
+        std::function<void(size_t)> submit = [&](size_t count) {
+            const size_t first = submitted, end = std::min(first + count, kPictures);
+            submitted = end;
+            if (first == end)
+                return;
+            std::vector<KPixHand> frames;
+            for (size_t i = first; i < end; ++i)
+                frames.push_back(pictures[i].Handle());
+            const std::span samples = std::span(film.samples).subspan(first, frames.size());
+            EXPECT_EQ(decoder->DecompressPixelsMultipleSamplesAsync(
+                          [&](CodecErrorType answer, KPixHand frame) {
+                              EXPECT_EQ(answer, CodecErrorType::None);
+                              order.push_back(frame);
+                              submit(1 + order.size() % 2);
+                          },
+                          DecodeTools::ToSamples(samples), 0, 0, {}, frames, {}),
+                      CodecErrorType::None);
+            EXPECT_GE(order.size(), end) << "completed before the call returns";
+        };
+        submit(kRun);
+        ASSERT_EQ(order.size(), kPictures);
+        for (size_t i = 0; i < kPictures; ++i) {
+            EXPECT_EQ(order[i], pictures[i].Handle()) << i;
+            EXPECT_TRUE(PlanesOf(pictures[i]) == expected[size_t(film.samples[i].displayNumber)])
+                << i;
+        }
     }
 }
 
@@ -355,8 +438,10 @@ TEST_P(NvidiaDecoders, RefusesWhatTheCardCantDo) {
         {160, 90, {}, CodecErrorType::Failed},
     };
     for (const auto& [width, height, format, answer] : cases) {
+        traces = 0;
         EXPECT_EQ(decoder->BeginDecompression(width, height, format, {}, {}), answer)
             << width << " x " << height << ' ' << format;
+        EXPECT_EQ(traces, answer == CodecErrorType::None ? 0 : 1);
         const int count = GetHWDecoderCount(CodecVendor::NVIDIA, false) +
                           GetHWDecoderCount(CodecVendor::NVIDIA, true);
         EXPECT_EQ(count, answer == CodecErrorType::None ? 1 : 0);
@@ -408,6 +493,48 @@ TEST_P(NvidiaDecoders, DamageEndsWithTheNextKeyPicture) {
     }
 }
 
+// The pictures that refer to it would show what was there before.
+TEST_P(NvidiaDecoders, APictureThatTheCardRefusesSpoilsNoOther) {
+    constexpr size_t kPictures = 40, kGroup = 12;
+    for (const VideoCodec codec : {H264, HEVC}) {
+        VideoSettings settings = SmallFilm(codec);
+        settings.openGroups = settings.bPyramid = true;
+        const VideoSamples film = MakeVideoSamples(settings, kPictures);
+        const std::vector<Bytes> expected = DecodeAlone(film, codec);
+        for (size_t refused = 0; refused < 2 * kGroup; ++refused) {
+            SCOPED_TRACE("codec " + std::to_string(int(codec)) + ", refused " +
+                         std::to_string(refused));
+            const auto decoder = Begin(settings, kPixelFormat_nv12);
+            Calls::Reset();
+            Calls::Fail("cuvidDecodePicture", {.call = refused + 1});
+            std::vector<Frame> pictures;
+            std::vector<KPixHand> frames;
+            for (size_t i = 0; i < kPictures; ++i)
+                frames.push_back(
+                    pictures.emplace_back(kPixelFormat_nv12, kWidth, kHeight).Handle());
+            EXPECT_EQ(Decode(*decoder, film.samples, frames), CodecErrorType::BackEndFailed);
+            ASSERT_EQ(completed.size(), kPictures);
+
+            const auto nextKey =
+                std::find_if(film.samples.begin() + long(refused) + 1, film.samples.end(),
+                             [](const VideoSample& s) { return s.isKeyFrame; });
+            ASSERT_NE(nextKey, film.samples.end());
+            for (size_t i = 0; i < kPictures; ++i) {
+                const VideoSample& sample = film.samples[i];
+                const bool isBefore = i < refused;
+                const bool isBehind = sample.displayNumber >= nextKey->displayNumber;
+                EXPECT_EQ(completed[i].answer, isBefore || isBehind ? CodecErrorType::None
+                                                                    : CodecErrorType::BackEndFailed)
+                    << i;
+                if (completed[i].answer == CodecErrorType::None) {
+                    EXPECT_TRUE(PlanesOf(pictures[i]) == expected[size_t(sample.displayNumber)])
+                        << i;
+                }
+            }
+        }
+    }
+}
+
 TEST_P(NvidiaDecoders, TheHostsOwnContextStaysCurrent) {
     CUcontext own = nullptr, current = nullptr;
     ASSERT_EQ(cuCtxCreate_v2(&own, 0, 0), CUDA_SUCCESS);
@@ -427,8 +554,8 @@ TEST_P(NvidiaDecoders, TheHostsOwnContextStaysCurrent) {
 // Whatever entry of the driver fails, each frame hears of it once, and the next run works.
 TEST_P(NvidiaDecoders, AnyCallOfTheDriverMayFail) {
     VideoSettings settings = SmallFilm(H264);
-    settings.keyDistance = 1; // pictures that don't miss each other
-    const VideoSamples film = MakeVideoSamples(settings, 4);
+    settings.keyDistance = 1;                                 // pictures that don't miss each other
+    const VideoSamples film = MakeVideoSamples(settings, 20); // surfaces are used again
     const std::vector<Bytes> expected = DecodeAlone(film, H264);
     std::vector<Frame> pictures;
     std::vector<KPixHand> frames;
@@ -461,7 +588,12 @@ TEST_P(NvidiaDecoders, AnyCallOfTheDriverMayFail) {
             SCOPED_TRACE(entry + ", call " + std::to_string(call));
             Calls::Reset();
             Calls::Fail(entry, {.call = call});
+            traces = 0;
             const CodecErrorType answer = run();
+            const auto refused = std::ranges::count_if(completed, [](const Completed& frame) {
+                return frame.answer != CodecErrorType::None;
+            });
+            EXPECT_EQ(traces, completed.empty() ? answer != CodecErrorType::None : refused);
             const bool isLastScope = entry.starts_with("cuCtxP") && call == count;
             if (harmless.contains(entry) || isLastScope)
                 EXPECT_EQ(answer, CodecErrorType::None);

@@ -197,14 +197,18 @@ TEST_P(NvidiaEncoder, RefusesSettingsThatTheCardCannotDo) {
         const auto settings = MakeSettings(HwAccCodecType::H264, path);
         c.change(*settings);
         ASSERT_EQ(encoder->PutSettings(settings), 0);
+        refusals.clear();
         EXPECT_EQ(encoder->StartEncode(), EncoderStatus::kFailed) << c.name;
+        EXPECT_THAT(refusals, testing::SizeIs(1)) << c.name;
         EXPECT_TRUE(encoder->IsAvailable());
         EXPECT_EQ(encoder->FinishEncode(), 0);
     }
     EXPECT_EQ(encoder->StartEncode(), EncoderStatus::kFailed) << "settings serve one start";
+    refusals.clear();
     EXPECT_EQ(encoder->PutSettings(MakeSettings(HwAccCodecType::HEVC, path)),
               EncoderStatus::kWrongState);
     EXPECT_EQ(encoder->PutSettings(nullptr), EncoderStatus::kWrongState);
+    EXPECT_THAT(refusals, testing::SizeIs(2));
     EXPECT_EQ(EncodeTools::Encode(*encoder, MakeSettings(HwAccCodecType::H264, path), 5), 0);
     ExpectFilm(5, false);
 }
@@ -232,12 +236,14 @@ TEST_P(NvidiaEncoder, ARunningSessionKeepsItsSettingsAndRefusesOtherPictures) {
         {pixels, rowBytes, kWidth - 2, kHeight}, {pixels, rowBytes, kWidth, kHeight + 2},
     };
     for (int i = 0; i < 8; ++i) {
+        refusals.clear();
         for (const auto& r : refused)
             EXPECT_EQ(encoder->PushSingleFrame(r.pixels, r.rowBytes, r.width, r.height),
                       EncoderStatus::kWrongState);
         EXPECT_EQ(encoder->PutSettings(MakeSettings(HwAccCodecType::HEVC, "/nowhere/film.bin")),
                   EncoderStatus::kWrongState);
         EXPECT_EQ(encoder->StartEncode(), EncoderStatus::kWrongState);
+        EXPECT_THAT(refusals, testing::SizeIs(std::size(refused) + 2));
         EXPECT_EQ(encoder->Initialize(), 0) << "as when the manager registers it again";
         EXPECT_EQ(EncodeTools::Push(*encoder, EncodeTools::DrawPicture(*settings, i)), 0);
     }
@@ -261,6 +267,24 @@ TEST_P(NvidiaEncoder, ReadsRowsWithAndWithoutPadding) {
     EXPECT_EQ(encoder->PushSingleFrame(second.view.planes[0], 0, kWidth, kHeight), 0);
     EXPECT_EQ(encoder->FinishEncode(), 0);
     ExpectFilm(2, false);
+}
+
+TEST_P(NvidiaEncoder, TwoOfAGenerationAtATime) {
+    std::shared_ptr<EncoderNvidia> first, second, third;
+    const auto create = [](std::shared_ptr<EncoderNvidia>& encoder, HwAccCodecType codec) {
+        return CreateNvidiaEncoder(GetParam().sdk, codec, encoder);
+    };
+    EXPECT_EQ(create(third, HwAccCodecType(2)), EncoderStatus::kUnknownCodec);
+    EXPECT_EQ(create(first, HwAccCodecType::H264), 0);
+    EXPECT_EQ(create(second, HwAccCodecType::HEVC), 0);
+    EXPECT_EQ(create(third, HwAccCodecType::H264), EncoderStatus::kWrongState);
+    EXPECT_EQ(third, nullptr);
+    EXPECT_THAT(refusals, testing::SizeIs(2));
+    first.reset();
+    EXPECT_EQ(create(third, HwAccCodecType::H264), 0);
+    EXPECT_EQ(second->Terminate(), 0); // somebody still has it, but nothing of the card's
+    EXPECT_EQ(create(first, HwAccCodecType::HEVC), 0);
+    EXPECT_EQ(create(second, HwAccCodecType::HEVC), EncoderStatus::kWrongState);
 }
 
 // "Fast" presets are worth their name from one card on; large pictures take one that is faster.

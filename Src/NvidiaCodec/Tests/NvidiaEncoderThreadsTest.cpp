@@ -22,9 +22,9 @@ TEST_P(NvidiaEncoderThreads, TerminateEndsARunningEncode) {
             ++pushed;
         EXPECT_EQ(encoder->FinishEncode(), 0);
     });
-    std::jthread manager([&] {
-        while (!encoder->IsAvailable())
-            std::this_thread::yield();
+    std::jthread manager([&](const std::stop_token& end) {
+        while (!end.stop_requested())
+            EXPECT_FALSE(encoder->IsAvailable()) << "busy, then terminated";
     });
     while (pushed < 8)
         std::this_thread::yield();

@@ -1,10 +1,13 @@
 // What the host finds on different machines.
 #include "Wendrix/EncoderManager.h"
+#include "Wendrix/Wendrix.h"
 
-#include <CodecTest.h>
 #include <CUDA/Driver.h>
+#include <DecodeTools.h>
+#include <EncodeTools.h>
 #include <NvidiaVideoSDK/DecodeLibrary.h>
 #include <NvidiaVideoSDK/Machine.h>
+#include <quoncore/debug.h>
 
 #include <gmock/gmock.h>
 
@@ -37,9 +40,6 @@ const MachineCase kMachines[] = {
 class NvidiaMachines : public testing::TestWithParam<MachineCase> {
 protected:
     void SetUp() override {
-        static bool isFirst = true;
-        if (!std::exchange(isFirst, false))
-            GTEST_SKIP() << "the generation is chosen once: run this test in a process of its own";
         const auto& [name, driver, registered, missingEntry] = GetParam();
         if (driver)
             mMachine.emplace(NvidiaVideoSDK::MachineSettings{.driver = *driver});
@@ -79,6 +79,9 @@ TEST_P(NvidiaMachines, OneGenerationRegistersAndWorksWhereItCan) {
     EXPECT_THAT(skipped, testing::UnorderedElementsAreArray(isV13 ? v12 : v13));
 
     const bool isWhole = GetParam().driver && GetParam().missingEntry.empty();
+    int refusals = 0;
+    quoncore::debug::SetTraceLevel("NvidiaDecoder" + GetParam().registered, 5);
+    quoncore::debug::SetTraceSink([&](int, std::string_view, std::string_view) { ++refusals; });
     for (const CodecType type : {CodecType::H264, CodecType::AVC, CodecType::M4V,
                                  CodecType::AVCIntra, CodecType::HEVC, CodecType::HEVCIntra}) {
         std::shared_ptr<DecompressorBase> decoder;
@@ -87,6 +90,8 @@ TEST_P(NvidiaMachines, OneGenerationRegistersAndWorksWhereItCan) {
                   isWhole ? CodecErrorType::None : CodecErrorType::Failed);
         EXPECT_EQ(decoder != nullptr, isWhole);
     }
+    EXPECT_EQ(refusals, isWhole ? 0 : 6);
+    quoncore::debug::SetTraceSink({});
     // Nothing stays loaded of a library that lacks something.
     if (!isWhole) {
         EXPECT_EQ(ModuleLoadCount("nvcuda.dll"), 0u);
@@ -97,4 +102,84 @@ TEST_P(NvidiaMachines, OneGenerationRegistersAndWorksWhereItCan) {
     for (const HwAccCodecType codec : {HwAccCodecType::H264, HwAccCodecType::HEVC})
         EXPECT_EQ(EncoderManager::GetEncoder(CodecVendor::NVIDIA, codec) != nullptr,
                   GetParam().driver.has_value());
+}
+
+namespace {
+
+CodecErrorType DecodeAPicture(DecompressorBase& decoder,
+                              const quonmediatypes::PixelFormat& format) {
+    using namespace DecodeTools;
+    const bool isDeep = format.Depth() == quonmediatypes::SampleDepth::Bits10;
+    FFmpegBridge::VideoSettings settings = SmallFilm(FFmpegBridge::VideoCodec::H264);
+    settings.bits = isDeep ? 10 : 8;
+    const auto film = FFmpegBridge::MakeVideoSamples(settings, 1);
+    const CodecErrorType begun = decoder.BeginDecompression(kWidth, kHeight, format, {}, {});
+    if (begun != CodecErrorType::None)
+        return begun;
+    const Picture frame(format, kWidth, kHeight);
+    const CodecErrorType answer = decoder.DecompressPixelsMultipleSamplesAsync(
+        {}, ToSamples(film.samples), kWidth, kHeight, format, {frame.Handle()}, {});
+    EXPECT_TRUE(answer != CodecErrorType::None ||
+                PlanesOf(frame) == DecodeAlone(film, FFmpegBridge::VideoCodec::H264).front());
+    return answer;
+}
+
+} // namespace
+
+// Cards and drivers come and go between them, and hosts keep what they should have dropped.
+TEST(NvidiaSessions, EachFindsWhatTheMachineHas) {
+    constexpr OSComponentVersion kLastOfV12{32, 0, 15, 6999}, kFirstOfV13{32, 0, 15, 7000};
+    const struct {
+        std::optional<OSComponentVersion> driver; // none: no card
+        bool leavesBeforeTheEnd = false;
+    } sessions[] = {{}, {kLastOfV12, true}, {kFirstOfV13}, {kFirstOfV13, true},
+                    {}, {kFirstOfV13},      {kLastOfV12},  {kLastOfV12}};
+    std::vector<std::shared_ptr<DecompressorBase>> decoders;
+    std::vector<std::shared_ptr<Encoder>> encoders;
+    const TemporaryFile file(".bin", {});
+    for (const auto& [driver, leavesBeforeTheEnd] : sessions) {
+        SCOPED_TRACE("session " + std::to_string(decoders.size()));
+        std::optional<NvidiaVideoSDK::Machine> machine;
+        if (driver)
+            machine.emplace(NvidiaVideoSDK::MachineSettings{.driver = *driver});
+        const Session::HostSession session({.terminateLibrary = Wendrix::Terminate});
+
+        std::shared_ptr<DecompressorBase>& decoder = decoders.emplace_back();
+        EXPECT_EQ(CodecFactory::MakeDecompressor(CodecType::H264, decoder, CodecVendor::NVIDIA),
+                  driver ? CodecErrorType::None : CodecErrorType::Failed);
+        if (decoder) {
+            EXPECT_EQ(DecodeAPicture(*decoder, quonmediatypes::kPixelFormat_p010),
+                      driver == kFirstOfV13 ? CodecErrorType::None : CodecErrorType::Failed);
+            EXPECT_EQ(DecodeAPicture(*decoder, quonmediatypes::kPixelFormat_nv12),
+                      CodecErrorType::None);
+        }
+        for (const HwAccCodecType codec : {HwAccCodecType::H264, HwAccCodecType::HEVC}) {
+            const auto encoder = EncoderManager::GetEncoder(CodecVendor::NVIDIA, codec);
+            ASSERT_EQ(encoder != nullptr, driver.has_value());
+            if (encoder) {
+                EXPECT_EQ(
+                    EncodeTools::Encode(*encoder, EncodeTools::MakeSettings(codec, file.Path()), 3),
+                    0);
+            }
+            encoders.push_back(encoder);
+        }
+        if (leavesBeforeTheEnd)
+            machine.reset();
+    }
+}
+
+// Static objects end after those of the main thread.
+TEST(NvidiaProcess, MayEndWithADecoderOpen) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto run = [] {
+        static const NvidiaVideoSDK::Machine machine;
+        static std::shared_ptr<DecompressorBase> decoder;
+        const Session::HostSession session;
+        CodecFactory::MakeDecompressor(CodecType::H264, decoder, CodecVendor::NVIDIA);
+        std::exit(DecodeAPicture(*decoder, quonmediatypes::kPixelFormat_nv12) ==
+                          CodecErrorType::None
+                      ? 0
+                      : 1);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }

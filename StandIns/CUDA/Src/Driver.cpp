@@ -4,12 +4,12 @@
 #include <Dravik/Device.h>
 
 #include <cstring>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <new>
 #include <optional>
-#include <vector>
 
 struct CUctx_st {
     std::optional<Calls::Alive> alive; // of those that programs make
@@ -42,7 +42,26 @@ State& GetState() {
     return *state;
 }
 
-thread_local std::vector<CUcontext> tStack;
+// Without a destructor: static objects may still use the driver when this thread's objects have
+// gone.
+class ContextStack {
+public:
+    bool IsEmpty() const { return mCount == 0; }
+    CUcontext Top() const { return mContexts[mCount - 1]; }
+    bool Push(CUcontext context) {
+        if (mCount == std::size(mContexts))
+            return false;
+        mContexts[mCount++] = context;
+        return true;
+    }
+    void Pop() { --mCount; }
+
+private:
+    CUcontext mContexts[64] = {};
+    size_t mCount = 0;
+};
+
+constinit thread_local ContextStack tStack;
 
 bool IsAlive(CUcontext context) {
     State& state = GetState();
@@ -62,7 +81,7 @@ std::shared_ptr<Dravik::Device> FindCard() {
 } // namespace
 
 bool CUDA::HasCurrentContext() {
-    return !tStack.empty() && IsAlive(tStack.back());
+    return !tStack.IsEmpty() && IsAlive(tStack.Top());
 }
 
 #define ENTER(entry)                                                                               \
@@ -115,8 +134,9 @@ CUresult cuCtxCreate_v2(CUcontext* context, uint32_t, CUdevice device) {
         return CUDA_ERROR_INVALID_DEVICE;
     auto created = std::make_unique<CUctx_st>();
     created->alive.emplace("CUDA context");
+    if (!tStack.Push(created.get()))
+        return CUDA_ERROR_OUT_OF_MEMORY;
     *context = created.get();
-    tStack.push_back(created.get());
     State& state = GetState();
     const std::lock_guard guard(state.lock);
     state.contexts.emplace(created.get(), std::move(created));
@@ -131,8 +151,8 @@ CUresult cuCtxDestroy_v2(CUcontext context) {
         return CUDA_ERROR_INVALID_CONTEXT;
     std::erase_if(state.allocations,
                   [&](const auto& entry) { return entry.second.context == context; });
-    if (!tStack.empty() && tStack.back() == context)
-        tStack.pop_back();
+    if (!tStack.IsEmpty() && tStack.Top() == context)
+        tStack.Pop();
     return CUresult(failure.value_or(CUDA_SUCCESS));
 }
 
@@ -140,17 +160,16 @@ CUresult cuCtxPushCurrent_v2(CUcontext context) {
     ENTER("cuCtxPushCurrent_v2");
     if (!IsAlive(context))
         return CUDA_ERROR_INVALID_CONTEXT;
-    tStack.push_back(context);
-    return CUDA_SUCCESS;
+    return tStack.Push(context) ? CUDA_SUCCESS : CUDA_ERROR_OUT_OF_MEMORY;
 }
 
 CUresult cuCtxPopCurrent_v2(CUcontext* context) {
     ENTER("cuCtxPopCurrent_v2");
-    if (tStack.empty())
+    if (tStack.IsEmpty())
         return CUDA_ERROR_INVALID_CONTEXT;
     if (context)
-        *context = tStack.back();
-    tStack.pop_back();
+        *context = tStack.Top();
+    tStack.Pop();
     return CUDA_SUCCESS;
 }
 
@@ -181,7 +200,7 @@ CUresult cuMemAllocPitch_v2(CUdeviceptr* address, size_t* pitch, size_t widthInB
     *pitch = rowBytes;
     State& state = GetState();
     const std::lock_guard guard(state.lock);
-    state.allocations.emplace(*address, Allocation{tStack.back(), std::move(memory)});
+    state.allocations.emplace(*address, Allocation{tStack.Top(), std::move(memory)});
     return CUDA_SUCCESS;
 }
 

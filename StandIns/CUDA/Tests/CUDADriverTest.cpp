@@ -54,6 +54,21 @@ TEST_F(CUDADriver, MemoryBelongsToTheThreadsCurrentContext) {
     EXPECT_TRUE(Calls::AliveCounts().empty());
 }
 
+TEST_F(CUDADriver, AThreadsStackIsFullAtSomeTime) {
+    CUcontext context = nullptr;
+    ASSERT_EQ(cuCtxCreate_v2(&context, 0, 0), CUDA_SUCCESS);
+    int count = 1;
+    while (count < 1000 && cuCtxPushCurrent_v2(context) == CUDA_SUCCESS)
+        ++count;
+    EXPECT_EQ(count, 64);
+    CUcontext another = nullptr;
+    EXPECT_EQ(cuCtxCreate_v2(&another, 0, 0), CUDA_ERROR_OUT_OF_MEMORY);
+    EXPECT_EQ(Calls::AliveCount("CUDA context"), 1);
+    for (; count > 1; --count)
+        EXPECT_EQ(cuCtxPopCurrent_v2(nullptr), CUDA_SUCCESS);
+    EXPECT_EQ(cuCtxDestroy_v2(context), CUDA_SUCCESS);
+}
+
 TEST_F(CUDADriver, CopiesTheRowsAlone) {
     CUcontext context = nullptr;
     ASSERT_EQ(cuCtxCreate_v2(&context, 0, 0), CUDA_SUCCESS);

@@ -2,8 +2,8 @@
 // of this machine, and so are its addresses. Programs find the entries by name; the declarations
 // give their types.
 //
-// Each thread has a stack of contexts. Memory belongs to the one on top, without which its entries
-// answer CUDA_ERROR_INVALID_CONTEXT.
+// Each thread has a stack of up to 64 contexts, which works until the process ends. Memory belongs
+// to the one on top, without which its entries answer CUDA_ERROR_INVALID_CONTEXT.
 #pragma once
 
 #include <quoncore/modules.h>
