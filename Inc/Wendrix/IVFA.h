@@ -29,7 +29,7 @@ class WENDRIX_API IVFA {
 public:
     enum InitFlags : uint32_t { None = 0, IceLake = 1 }; // the GPU's generation
 
-    // Whether system and driver are new enough. The first verdict holds for the process.
+    // Whether system and driver are new enough. The first verdict holds until Terminate.
     static bool CheckMinimumDriverVersion();
     // Empty without an Intel GPU. What the first call makes stays, also when it failed to
     // initialise, until Terminate; the flags of later calls have no effect.
@@ -47,6 +47,7 @@ public:
     cl_command_queue GetQueue() const { return m_Queue.get(); }
     const std::shared_ptr<Dravik::Device>& GetDevicePtrRef() const { return m_pDevice; }
     bool IsInitialized() const { return m_bInitialized; }
+    bool IsDeviceReady() const; // false when the GPU is gone, or the host is shutting it down
     bool SupportsP010() const { return m_bSupportsP010; }
     bool SupportsY210() const { return m_bSupportsY210; }
     // Looks the driver's entries up again, or turns sharing off; not while others use the instance.
@@ -119,7 +120,6 @@ private:
     bool Initialize();
     void CheckDriver();
     bool HasEnoughMemory() const;
-    bool IsDeviceReady() const;
     cl_kernel GetKernel(std::optional<Kernel> kernel) const;
     std::optional<double> MeasureReading(const BenchmarkConfig& config, cl_mem result) const;
 

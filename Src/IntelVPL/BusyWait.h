@@ -13,9 +13,10 @@ inline std::atomic<std::chrono::milliseconds> busyLimit{std::chrono::minutes(1)}
 // Between two tries of a call that a busy GPU refuses.
 class BusyWait {
 public:
+    bool IsOver() const { return std::chrono::steady_clock::now() >= mEnd; }
     // False, at once, when the limit is over.
     bool Wait() {
-        if (std::chrono::steady_clock::now() >= mEnd)
+        if (IsOver())
             return false;
         std::this_thread::sleep_for(mPause);
         mPause = std::min(mPause + std::chrono::milliseconds(1), kLongestPause);

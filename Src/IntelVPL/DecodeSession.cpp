@@ -1,7 +1,6 @@
 #include "IntelVPL/DecodeSession.h"
 
 #include "Framework/Failure.h"
-#include "IntelVPL/BusyWait.h"
 #include "IntelVPL/SurfaceCopy.h"
 
 #include <Plexar/Format.h>
@@ -15,7 +14,6 @@
 namespace Wendrix::IntelVPL {
 
 using Framework::Fail;
-using quoncore::threads::AsyncExecutorPtr;
 
 namespace {
 
@@ -37,7 +35,7 @@ CodecErrorType ReportRefusedSample(mfxStatus status) {
         return Fail("VPLDecoderWithMCDemux", CodecErrorType::Failed,
                     "Incompatible sequence header or frame found by DecodeFrameAsync - fall back "
                     "to software decode");
-    WENDRIX_TRACE(5, "Vossel", "nFrame == " << 0 << ", Failed to decode frame, recoverable?");
+    WENDRIX_TRACE(6, "Vossel", "nFrame == " << 0 << ", Failed to decode frame, recoverable?");
     return Fail("Vossel", CodecErrorType::Failed, "Decode Error, sts == ", int32_t(status),
                 ", recoverable?");
 }
@@ -56,25 +54,27 @@ void TraceProcessorCopy(const HostPicture& picture, const quonmediatypes::PixelF
 } // namespace
 
 DecodeSession::DecodeSession(const SessionSettings& settings,
-                             std::shared_ptr<IntelD3D11Context> device, AsyncExecutorPtr executor,
+                             std::shared_ptr<IntelD3D11Context> device,
                              Hardware::HWDecoderSlot slot)
-    : mSettings(settings), mDevice(std::move(device)), mExecutor(std::move(executor)),
-      mSlot(std::move(slot)) {}
+    : mSettings(settings), mDevice(std::move(device)), mSlot(std::move(slot)) {}
 
 DecodeSession::~DecodeSession() {
     End();
 }
 
 void DecodeSession::Finish() {
+    mIsFinishing = true;
     if (!mUse.IsInCompletion())
         WaitFor(mPictures);
     End();
 }
 
+// Completion functions that wait help: they may hold all the threads that bring pictures.
 void DecodeSession::WaitFor(const PictureGroup& pictures) {
     constexpr std::chrono::milliseconds kPause{2};
     while (!pictures.WaitUntilEmpty(kPause))
-        HelpToDeliver(pictures);
+        while (completionsOnThread > 0 && (HelpToCopy(pictures) || ReportNext(pictures))) {
+        }
 }
 
 void DecodeSession::End() {
@@ -84,48 +84,58 @@ void DecodeSession::End() {
 
 // --- Samples in --------------------------------------------------------------------------------
 
+bool DecodeSession::IsDroppable(std::span<const std::byte> sample) {
+    const std::scoped_lock lock(mFilterMutex);
+    return mFilter.IsDroppable(sample.data(), sample.size());
+}
+
 CodecErrorType DecodeSession::Decode(std::span<const std::byte> sample,
                                      const PictureRequest& request, const PictureGroup& run) {
+    const PictureGroup::Member call(mPictures); // its picture may be the last to arrive
     const SessionUse::Visit visit(mUse, SessionUse::Purpose::Work);
-    if (!visit || sample.size() > std::numeric_limits<mfxU32>::max())
-        return CodecErrorType::Failed;
+    if (!visit || mIsFinishing)
+        return Fail(kCategory, CodecErrorType::Failed, "the session has ended meanwhile");
+    if (mHasGPUStopped)
+        return Fail(kCategory, CodecErrorType::Failed, "the GPU has stopped: begin anew");
+    if (sample.size() > std::numeric_limits<mfxU32>::max())
+        return Fail(kCategory, CodecErrorType::Failed, "a sample of ", sample.size(), " bytes");
 
     mfxBitstream stream = DescribeSample(sample);
     mfxFrameSurface1* surface = nullptr;
     mfxSyncPoint point = nullptr;
     mfxStatus status = MFX_ERR_MORE_SURFACE;
+    BusyWait busy;
     // The runtime may keep a surface and ask for one more, but never for more than there are.
     for (size_t tries = 0; status == MFX_ERR_MORE_SURFACE && tries <= mSurfaces.Size(); ++tries) {
         const std::optional<uint32_t> work =
-            mSurfaces.Take(mUse, [this] { return HelpToDeliver(mPictures); });
-        if (!work) {
-            WENDRIX_TRACE(6, kCategory, "Failed to allocate free surface for decoder");
-            return CodecErrorType::FallBackToSoftware;
-        }
-        status = DecodeInto(*work, stream, surface, point);
+            mSurfaces.Take(mUse, busy, [this] { return HelpToCopy(mPictures); });
+        if (!work)
+            return Fail(kCategory, CodecErrorType::FallBackToSoftware,
+                        "Failed to allocate free surface for decoder");
+        status = DecodeInto(*work, stream, busy, surface, point);
     }
 
     if (status == MFX_ERR_MORE_DATA && !request.pixels)
         return CodecErrorType::None;
     if (status != MFX_ERR_NONE)
         return ReportRefusedSample(status);
-    const auto pending =
-        std::make_shared<const PendingPicture>(point, surface, request, run, mPictures);
-    auto task = [weak = weak_from_this(), pending] {
+    auto task = [weak = weak_from_this(), pending = std::make_shared<const PendingPicture>(
+                                              point, surface, request, run, mPictures)] {
         if (const auto session = weak.lock())
             session->Synchronize(pending);
     };
-    if (!CallAsyncImpl(mExecutor, std::move(task), 0))
-        Complete(*pending, CodecErrorType::Failed);
-    return CodecErrorType::None;
+    if (CallAsyncImpl(mSynchronizer, std::move(task), 0))
+        return CodecErrorType::None;
+    mSurfaces.Release(surface);
+    return Fail(kCategory, CodecErrorType::Failed, "the host takes no more tasks");
 }
 
 // Until the runtime has taken the sample, or refuses it.
-mfxStatus DecodeSession::DecodeInto(uint32_t work, mfxBitstream& sample, mfxFrameSurface1*& picture,
-                                    mfxSyncPoint& point) {
+mfxStatus DecodeSession::DecodeInto(uint32_t work, mfxBitstream& sample, BusyWait& busy,
+                                    mfxFrameSurface1*& picture, mfxSyncPoint& point) {
     using namespace quoncore::utility::HighPrecisionTime;
-    BusyWait busy;
     mfxStatus status = MFX_ERR_NONE;
+    const auto isRefused = [&] { return status > MFX_ERR_NONE && !point; };
     do {
         const TimeStamp start = GetCurrentTimeStamp();
         status = mDecoder->DecodeFrameAsync(&sample, &mSurfaces.At(work), &picture, &point);
@@ -133,7 +143,9 @@ mfxStatus DecodeSession::DecodeInto(uint32_t work, mfxBitstream& sample, mfxFram
         WENDRIX_TRACE(9, kCategory,
                       "Time for DecodeFrameAsync : " << ConvertToNanos(end) -
                                                             ConvertToNanos(start));
-    } while (status > MFX_ERR_NONE && !point && !mUse.IsClosed() && busy.Wait());
+    } while (isRefused() && !mUse.IsClosed() && !mHasGPUStopped && busy.Wait());
+    if (isRefused() && busy.IsOver())
+        mHasGPUStopped = true;
 
     const bool hasPicture = status >= MFX_ERR_NONE && point && picture;
     mSurfaces.PutBack(work, hasPicture ? picture : nullptr);
@@ -145,77 +157,114 @@ mfxStatus DecodeSession::DecodeInto(uint32_t work, mfxBitstream& sample, mfxFram
 // --- Pictures out ------------------------------------------------------------------------------
 
 void DecodeSession::Synchronize(const PendingPicturePtr& picture) {
-    constexpr mfxU32 kPatience = 60000; // ms
     mfxStatus status = MFX_ERR_ABORTED;
     {
         const SessionUse::Visit visit(mUse, SessionUse::Purpose::Work);
         if (!visit)
             return;
-        status = MFXVideoCORE_SyncOperation(mSession.Get(), picture->point, kPatience);
+        mSurfaces.BeginWait();
+        status = Await(*picture);
+        mSurfaces.EndWait(picture->surface);
     }
+    if (mUse.IsClosed())
+        return;
+    const bool isDecoded = status == MFX_ERR_NONE;
+    if (!isDecoded || !picture->request.pixels)
+        mSurfaces.Release(picture->surface);
     if (!picture->request.pixels)
-        return mSurfaces.Release(picture->surface);
+        return;
+    const CodecErrorType answer = isDecoded ? CodecErrorType::None
+                                            : Fail(kCategory, CodecErrorType::Failed,
+                                                   "SyncOperation failed, sts = ", int32_t(status));
     {
         const std::scoped_lock lock(mSettledMutex);
-        mSettled.push_back({picture, status == MFX_ERR_NONE});
+        (isDecoded ? mDecoded : mAnswered).push_back({picture, answer});
     }
-    // Also a failure goes there: the host's functions would keep this thread from later pictures.
+    PostDelivery();
+}
+
+// Asks in turns: an end doesn't wait for a GPU that has stopped.
+mfxStatus DecodeSession::Await(const PendingPicture& picture) {
+    constexpr mfxU32 kTurn = 50; // ms
+    BusyWait busy;
+    mfxStatus status = MFX_ERR_NONE;
+    do
+        status =
+            MFXVideoCORE_SyncOperation(mSession.Get(), picture.point, mHasGPUStopped ? 0 : kTurn);
+    while (status == MFX_WRN_IN_EXECUTION && !mUse.IsClosed() && !mHasGPUStopped && busy.Wait());
+    if (status == MFX_WRN_IN_EXECUTION && busy.IsOver())
+        mHasGPUStopped = true;
+    return status;
+}
+
+// Each picture that comes to mDecoded or mAnswered has a delivery behind it.
+void DecodeSession::PostDelivery() {
     auto task = [weak = weak_from_this()] {
         if (const auto session = weak.lock())
-            session->DeliverNext(session->mPictures);
+            session->Deliver();
     };
-    if (!CallAsyncImpl(quoncore::threads::CreatePreTerminationExecutor(), std::move(task), 0))
-        if (const auto settled = TakeSettled(mPictures))
-            Complete(*settled->picture, CodecErrorType::Failed);
+    if (!CallAsyncImpl(mDeliverer, std::move(task), 0)) // the host's session is ending
+        Deliver();
 }
 
-// The first of the group.
-std::optional<DecodeSession::SettledPicture>
-DecodeSession::TakeSettled(const PictureGroup& pictures) {
-    const std::scoped_lock lock(mSettledMutex);
-    const auto found = std::ranges::find_if(mSettled, [&](const SettledPicture& settled) {
-        return settled.picture->memberOfRun.IsIn(pictures) ||
-               settled.picture->memberOfSession.IsIn(pictures);
-    });
-    if (found == mSettled.end())
-        return std::nullopt;
-    SettledPicture taken = std::move(*found);
-    mSettled.erase(found);
-    return taken;
+void DecodeSession::Deliver() {
+    CopyNext(mPictures);
+    ReportNext(mPictures);
 }
 
-// For completion functions that wait: they may have all the threads that bring pictures otherwise.
-bool DecodeSession::HelpToDeliver(const PictureGroup& pictures) {
-    return completionsOnThread > 0 && DeliverNext(pictures);
-}
-
-// False when there is none to deliver.
-bool DecodeSession::DeliverNext(const PictureGroup& pictures) {
-    const std::optional<SettledPicture> settled = TakeSettled(pictures);
-    if (!settled)
+// For threads that need a surface or a picture. The host's function runs elsewhere: it may want a
+// lock that this thread holds.
+bool DecodeSession::HelpToCopy(const PictureGroup& pictures) {
+    if (!CopyNext(pictures))
         return false;
-    const PendingPicture& picture = *settled->picture;
-    CodecErrorType answer = CodecErrorType::Failed;
-    if (settled->isDecoded) {
-        const SessionUse::Visit visit(mUse, SessionUse::Purpose::Work);
-        if (!visit)
-            return true;
-        const SurfacePool::Copying copying(mSurfaces);
-        answer = Copy(*picture.surface, picture.request.pixels);
-    }
-    Complete(picture, answer);
+    PostDelivery();
     return true;
 }
 
-void DecodeSession::Complete(const PendingPicture& picture, CodecErrorType answer) {
-    mSurfaces.Release(picture.surface);
-    if (!picture.request.pixels)
-        return;
+// False when there is none to copy.
+bool DecodeSession::CopyNext(const PictureGroup& pictures) {
+    std::optional<SettledPicture> settled = TakeFirst(mDecoded, pictures);
+    if (!settled)
+        return false;
+    const PendingPicture& picture = *settled->picture;
+    {
+        const SessionUse::Visit visit(mUse, SessionUse::Purpose::Work);
+        if (!visit)
+            return true;
+        settled->answer = Copy(*picture.surface, picture.request.pixels);
+        mSurfaces.Release(picture.surface);
+    }
+    const std::scoped_lock lock(mSettledMutex);
+    mAnswered.push_back(std::move(*settled));
+    return true;
+}
+
+// False when there is none to report.
+bool DecodeSession::ReportNext(const PictureGroup& pictures) {
+    const std::optional<SettledPicture> settled = TakeFirst(mAnswered, pictures);
+    if (!settled)
+        return false;
+    const PictureRequest& request = settled->picture->request;
     if (const SessionUse::Visit visit(mUse, SessionUse::Purpose::Completion); visit) {
         ++completionsOnThread;
-        picture.request.completion(answer, picture.request.pixels);
+        request.completion(settled->answer, request.pixels);
         --completionsOnThread;
     }
+    return true;
+}
+
+std::optional<DecodeSession::SettledPicture>
+DecodeSession::TakeFirst(SettledPictures& from, const PictureGroup& pictures) {
+    const std::scoped_lock lock(mSettledMutex);
+    const auto found = std::ranges::find_if(from, [&](const SettledPicture& settled) {
+        return settled.picture->memberOfRun.IsIn(pictures) ||
+               settled.picture->memberOfSession.IsIn(pictures);
+    });
+    if (found == from.end())
+        return std::nullopt;
+    SettledPicture taken = std::move(*found);
+    from.erase(found);
+    return taken;
 }
 
 CodecErrorType DecodeSession::Copy(const mfxFrameSurface1& surface, KPixHand pixels) {

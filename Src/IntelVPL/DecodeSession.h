@@ -2,7 +2,9 @@
 // session, its surfaces, and the tasks that bring pictures to the host's frames.
 #pragma once
 
+#include "Hardware/H264SampleFilter.h"
 #include "Hardware/HWDecoderSlot.h"
+#include "IntelVPL/BusyWait.h"
 #include "IntelVPL/PictureGroup.h"
 #include "IntelVPL/RuntimeSession.h"
 #include "IntelVPL/SessionUse.h"
@@ -15,6 +17,7 @@
 #include <quoncore/threads.h>
 #include <vpl/mfxvideo++.h>
 
+#include <atomic>
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -40,21 +43,21 @@ struct PictureRequest {
 // Tasks hold weak references to it: of a session that has ended no frame is completed.
 class DecodeSession : public std::enable_shared_from_this<DecodeSession> {
 public:
-    // One task at a time runs on the executor.
     DecodeSession(const SessionSettings& settings, std::shared_ptr<IntelD3D11Context> device,
-                  quoncore::threads::AsyncExecutorPtr executor, Hardware::HWDecoderSlot slot);
+                  Hardware::HWDecoderSlot slot);
     ~DecodeSession();
 
     // With the stream's parameter sets, after start codes. After a failure nothing is left but the
     // object.
     mfxStatus Start(std::span<const std::byte> parameterSets);
-    // Lets the pictures that are on their way arrive first. Called in a completion function, it
-    // drops them.
+    // Takes no more samples, and lets the pictures that are on their way arrive. Called in a
+    // completion function, it drops them.
     void Finish();
-    // Returns when nobody writes into a frame any more, and no completion function runs but the
-    // caller's own.
+    // Returns when nobody writes into a frame any more; a completion function may still be running.
     void End();
 
+    // Of H.264: whether no other picture needs this one. Wants every sample, in decoding order.
+    bool IsDroppable(std::span<const std::byte> sample);
     // None: the picture will come, or nobody wants it. It belongs to the run until it is there.
     CodecErrorType Decode(std::span<const std::byte> sample, const PictureRequest& request,
                           const PictureGroup& run);
@@ -79,8 +82,9 @@ private:
     // The runtime has finished with it.
     struct SettledPicture {
         PendingPicturePtr picture;
-        bool isDecoded;
+        CodecErrorType answer = CodecErrorType::None; // so far
     };
+    using SettledPictures = std::deque<SettledPicture>; // in the order of their samples
 
     // The steps of a start.
     mfxStatus OpenSession();
@@ -95,22 +99,33 @@ private:
     mfxStatus InitializeDecoder();
     void Release();
 
-    mfxStatus DecodeInto(uint32_t surface, mfxBitstream& sample, mfxFrameSurface1*& picture,
-                         mfxSyncPoint& point);
+    mfxStatus DecodeInto(uint32_t surface, mfxBitstream& sample, BusyWait& busy,
+                         mfxFrameSurface1*& picture, mfxSyncPoint& point);
     void Synchronize(const PendingPicturePtr& picture);
-    std::optional<SettledPicture> TakeSettled(const PictureGroup& pictures);
-    bool DeliverNext(const PictureGroup& pictures);
-    bool HelpToDeliver(const PictureGroup& pictures);
-    void Complete(const PendingPicture& picture, CodecErrorType answer);
+    mfxStatus Await(const PendingPicture& picture);
+    void PostDelivery();
+    void Deliver();
+    bool HelpToCopy(const PictureGroup& pictures);
+    bool CopyNext(const PictureGroup& pictures);
+    bool ReportNext(const PictureGroup& pictures);
+    std::optional<SettledPicture> TakeFirst(SettledPictures& from, const PictureGroup& pictures);
     CodecErrorType Copy(const mfxFrameSurface1& surface, KPixHand pixels);
     CodecErrorType CopyByProcessor(const mfxFrameSurface1& surface, const HostPicture& picture);
 
     const SessionSettings mSettings;
     const std::shared_ptr<IntelD3D11Context> mDevice;
-    const quoncore::threads::AsyncExecutorPtr mExecutor;
+    // Threads of its own: the host's tasks may hold all those of a shared executor, and wait there
+    // for their pictures. One waits for the GPU; the others copy pictures and run the host's
+    // functions, which may hold them as long as they like.
+    const quoncore::threads::AsyncExecutorPtr mSynchronizer =
+        quoncore::threads::CreateSubExecutor(quoncore::threads::CreateIOBoundExecutor(), 1);
+    const quoncore::threads::AsyncExecutorPtr mDeliverer =
+        quoncore::threads::CreateIOBoundExecutor();
     Hardware::HWDecoderSlot mSlot;
     const PictureGroup mPictures;
     SessionUse mUse;
+    std::atomic<bool> mIsFinishing = false;
+    std::atomic<bool> mHasGPUStopped = false; // nobody waits for it again
 
     RuntimeSession mSession{"IntelVPLDecoder"};
     std::unique_ptr<MFXVideoDECODE> mDecoder;
@@ -120,8 +135,11 @@ private:
     std::optional<SysMemParams> mSystemMemory;
     std::unique_ptr<SurfaceImages> mImages; // empty where the processor copies everything
     SurfacePool mSurfaces;
+    std::mutex mFilterMutex;
+    Hardware::H264SampleFilter mFilter;
     std::mutex mSettledMutex;
-    std::deque<SettledPicture> mSettled; // in the order of their samples
+    SettledPictures mDecoded; // still in their surfaces
+    SettledPictures mAnswered;
 };
 
 } // namespace Wendrix::IntelVPL

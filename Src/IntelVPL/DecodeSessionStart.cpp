@@ -28,6 +28,13 @@ bool IsGood(mfxStatus status) {
     return status == MFX_ERR_NONE || status == MFX_WRN_PARTIAL_ACCELERATION;
 }
 
+// The one line that gives the reason of a refused start.
+template<typename... Parts>
+mfxStatus Refuse(mfxStatus status, const Parts&... reason) {
+    Framework::TraceIn(kCategory, 5, reason...);
+    return status;
+}
+
 } // namespace
 
 mfxStatus DecodeSession::Start(std::span<const std::byte> parameterSets) {
@@ -50,6 +57,7 @@ mfxStatus DecodeSession::Start(std::span<const std::byte> parameterSets) {
             return status;
         return InitializeDecoder();
     };
+    mFilter.ReadSets(parameterSets.data(), parameterSets.size());
     const mfxStatus status = start();
     if (status != MFX_ERR_NONE)
         End();
@@ -70,30 +78,25 @@ mfxStatus DecodeSession::CheckVersionForHEVC() const {
     mfxVersion version{};
     const mfxStatus status = ReturnOnError(MFXQueryVersion(mSession.Get(), &version));
     if (status < MFX_ERR_NONE)
-        return status;
-    if (!KnowsPlatforms(version)) {
-        WENDRIX_TRACE(6, kCategory,
-                      "VPL version " << version.Major << "." << version.Minor
-                                     << " does not support QueryPlatform as needed for HEVC. "
-                                        "Update graphics driver to get version 1.19 or greater.");
-        return MFX_ERR_UNSUPPORTED;
-    }
+        return Refuse(status, "MFXQueryVersion failed, sts = ", int32_t(status));
+    if (!KnowsPlatforms(version))
+        return Refuse(MFX_ERR_UNSUPPORTED, "VPL version ", version.Major, ".", version.Minor,
+                      " does not support QueryPlatform as needed for HEVC. "
+                      "Update graphics driver to get version 1.19 or greater.");
     WENDRIX_TRACE(6, kCategory, "MFXQueryVersion " << version.Major << "." << version.Minor);
     return MFX_ERR_NONE;
 }
 
 mfxStatus DecodeSession::ReadHeader(std::span<const std::byte> parameterSets) {
     if (!BeginsWithStartCode(parameterSets))
-        return MFX_ERR_UNSUPPORTED;
+        return Refuse(MFX_ERR_UNSUPPORTED, "Parameter sets that don't begin with a start code");
     mfxBitstream header{};
     header.Data = reinterpret_cast<mfxU8*>(const_cast<std::byte*>(parameterSets.data()));
     header.DataLength = header.MaxLength = mfxU32(parameterSets.size());
     header.DataFlag = MFX_BITSTREAM_COMPLETE_FRAME;
     mParameters.mfx.CodecId = mSettings.isHEVC ? MFX_CODEC_HEVC : MFX_CODEC_AVC;
-    if (!IsGood(mDecoder->DecodeHeader(&header, &mParameters))) {
-        WENDRIX_TRACE(5, kCategory, "Decode header of Intel VPL decoder failed");
-        return MFX_ERR_UNSUPPORTED;
-    }
+    if (!IsGood(mDecoder->DecodeHeader(&header, &mParameters)))
+        return Refuse(MFX_ERR_UNSUPPORTED, "Decode header of Intel VPL decoder failed");
     mParameters.mfx.DecodedOrder = 1; // each picture right after its sample
     mParameters.mfx.MaxDecFrameBuffering = 0;
     return MFX_ERR_NONE;
@@ -106,11 +109,9 @@ mfxStatus DecodeSession::CheckPlatformForHEVC(uint16_t codeName) const {
     const uint16_t oldest = is422 ? kTigerLake : is10Bit ? kApolloLake : kSkylake;
     if (codeName >= oldest)
         return MFX_ERR_NONE;
-    WENDRIX_TRACE(5, kCategory,
-                  "Disabling hardware decode, HEVC "
-                      << (is10Bit ? "10" : "8") << "-bit, " << (is422 ? "422" : "420")
-                      << " not supported on platform CodeName " << codeName);
-    return MFX_ERR_UNSUPPORTED;
+    return Refuse(MFX_ERR_UNSUPPORTED, "Disabling hardware decode, HEVC ", is10Bit ? "10" : "8",
+                  "-bit, ", is422 ? "422" : "420", " not supported on platform CodeName ",
+                  codeName);
 }
 
 // The host says how large the pictures are. Some count the rows and columns that the stream cuts
@@ -127,12 +128,9 @@ mfxStatus DecodeSession::CheckStream() const {
         layout != SampleLayout::Unknown && (layout == SampleLayout::YUYV10) == isWanted422;
     if (isSize && isChroma)
         return MFX_ERR_NONE;
-    WENDRIX_TRACE(5, kCategory,
-                  "The stream has " << stream.CropW << " x " << stream.CropH << " pixels, "
-                                    << (layout == SampleLayout::YUYV10 ? "4:2:2" : "4:2:0")
-                                    << ", not " << mSettings.width << " x " << mSettings.height
-                                    << " for " << mSettings.format);
-    return MFX_ERR_UNSUPPORTED;
+    return Refuse(MFX_ERR_UNSUPPORTED, "The stream has ", stream.CropW, " x ", stream.CropH,
+                  " pixels, ", layout == SampleLayout::YUYV10 ? "4:2:2" : "4:2:0", ", not ",
+                  mSettings.width, " x ", mSettings.height, " for ", mSettings.format);
 }
 
 // Empty: the processor copies.
@@ -142,7 +140,7 @@ std::shared_ptr<IVFA> DecodeSession::FindFrameCopier(uint16_t codeName) const {
         return nullptr;
     std::shared_ptr<IVFA> copier =
         IVFA::GetInstance(codeName == kIceLake ? IVFA::IceLake : IVFA::None);
-    if (!copier || !copier->IsInitialized())
+    if (!copier || !copier->IsInitialized() || !copier->IsDeviceReady())
         return nullptr;
     const uint32_t fourCC = mParameters.mfx.FrameInfo.FourCC;
     if (fourCC == MFX_FOURCC_P010 && !copier->SupportsP010()) {
@@ -162,24 +160,19 @@ mfxStatus DecodeSession::CreateSurfaces(const std::shared_ptr<IVFA>& copier) {
         mParameters.IOPattern = MFX_IOPATTERN_OUT_VIDEO_MEMORY;
         mAllocator = mDevice->CreateAllocator(copier != nullptr);
         if (!mAllocator)
-            return MFX_ERR_MEMORY_ALLOC;
+            return Refuse(MFX_ERR_MEMORY_ALLOC, "No allocator for surfaces");
         if (MFXVideoCORE_SetFrameAllocator(mSession.Get(), mAllocator.get()) != MFX_ERR_NONE)
-            return MFX_ERR_UNSUPPORTED;
+            return Refuse(MFX_ERR_UNSUPPORTED, "The runtime refuses the allocator for surfaces");
     }
     mfxFrameAllocRequest request{};
     const mfxStatus status = mDecoder->QueryIOSurf(&mParameters, &request);
-    if (!IsGood(status)) {
-        WENDRIX_TRACE(
-            6, kCategory,
-            "Decoder QueryIOSurf failed, decoding not supported sts = " << int32_t(status));
-        return MFX_ERR_UNSUPPORTED;
-    }
+    if (!IsGood(status))
+        return Refuse(MFX_ERR_UNSUPPORTED,
+                      "Decoder QueryIOSurf failed, decoding not supported sts = ", int32_t(status));
     const mfxStatus allocated =
         mSettings.useSystemMemory ? AllocateInSystemMemory(request) : AllocateOnGPU(request);
-    if (allocated != MFX_ERR_NONE) {
-        WENDRIX_TRACE(5, kCategory, "Allocating required surfaces failed");
-        return MFX_ERR_MEMORY_ALLOC;
-    }
+    if (allocated != MFX_ERR_NONE)
+        return Refuse(MFX_ERR_MEMORY_ALLOC, "Allocating required surfaces failed");
     if (copier) {
         mImages = std::make_unique<SurfaceImages>(copier);
         mImages->Add(*mAllocator, {mAllocated.mids, mAllocated.NumFrameActual},
@@ -216,12 +209,12 @@ mfxStatus DecodeSession::AllocateInSystemMemory(const mfxFrameAllocRequest& requ
 
 mfxStatus DecodeSession::InitializeDecoder() {
     const mfxStatus status = mDecoder->Init(&mParameters);
-    if (status != MFX_ERR_NONE && status != MFX_ERR_UNSUPPORTED)
-        WENDRIX_TRACE(5, kCategory,
-                      "Wendrix::IntelVPLDecoder::InitializeSession: Initialization of VPL decoder "
-                      "failed with mfxStatus="
-                          << int32_t(status));
-    return status;
+    if (status == MFX_ERR_NONE)
+        return status;
+    return Refuse(status,
+                  "Wendrix::IntelVPLDecoder::InitializeSession: Initialization of VPL decoder "
+                  "failed with mfxStatus=",
+                  int32_t(status));
 }
 
 void DecodeSession::Release() {

@@ -256,14 +256,19 @@ IEError MakeEncodeParams(const EncodeRequest& request, EncodeParams& params) {
     params.InputFourCC = Choose(kInputFormats, int32_t(request.inputFormat),
                                 "Input colorspace - output of renderer: ");
     if (params.InputFourCC != MFX_FOURCC_NV12 && params.InputFourCC != MFX_FOURCC_RGB4 &&
-        params.InputFourCC != MFX_FOURCC_P010)
+        params.InputFourCC != MFX_FOURCC_P010) {
+        WENDRIX_TRACE(5, kCategory, "Frames of input format " << int32_t(request.inputFormat));
         return eIEError_UnsupportedFormat;
+    }
     SetCodec(params, request);
     SetOutput(params, request);
     WENDRIX_TRACE(6, kCategory,
                   "Output width, height: " << request.width << ", " << request.height);
-    if (!IsCodableSize(request.width) || !IsCodableSize(request.height))
+    if (!IsCodableSize(request.width) || !IsCodableSize(request.height)) {
+        WENDRIX_TRACE(5, kCategory,
+                      "No size to code: " << request.width << " x " << request.height);
         return eIEError_InvalidParams;
+    }
     params.Width = uint16_t(request.width);
     params.Height = uint16_t(request.height);
     SetRates(params, request);
@@ -274,8 +279,10 @@ IEError MakeEncodeParams(const EncodeRequest& request, EncodeParams& params) {
     params.MemType = Choose(kMemoryTypes, request.memType, "Memory type during encoding: ");
     params.UseFixedFunctionEncode = GetDebugIntValue(quoncore::debug::DebugDatabase::Instance(),
                                                      "IntelEncoder.UseFixedFunctionEncode", -1);
-    if (CheckEncodeParams(&params) != MFX_ERR_NONE)
+    if (CheckEncodeParams(&params) != MFX_ERR_NONE) {
+        WENDRIX_TRACE(5, kCategory, "Settings that don't go together: the console says which");
         return eIEError_InvalidParams;
+    }
     SettleRates(params, request.bufferLimitMode);
     SettleGroups(params);
     params.ImplType = MFX_IMPL_HARDWARE;

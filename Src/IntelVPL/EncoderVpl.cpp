@@ -53,7 +53,7 @@ bool EncoderVpl::IsAvailable() {
 int32_t EncoderVpl::Initialize() {
     const std::scoped_lock lock(mMutex);
     if (mState != State::NotInitialized)
-        return kFailed;
+        return Refuse("Initialize: the encoder is initialized already");
     mState = State::Ready;
     return 0;
 }
@@ -61,7 +61,7 @@ int32_t EncoderVpl::Initialize() {
 int32_t EncoderVpl::Terminate() {
     const std::scoped_lock lock(mMutex);
     if (mState == State::NotInitialized)
-        return kFailed;
+        return Refuse("Terminate: the encoder isn't initialized");
     const int32_t status = mState == State::Encoding ? Finish() : 0;
     mState = State::NotInitialized;
     return status;
@@ -70,15 +70,18 @@ int32_t EncoderVpl::Terminate() {
 int32_t EncoderVpl::PutSettings(std::shared_ptr<EncodeSettings> settings) {
     const std::scoped_lock lock(mMutex);
     if (mState == State::Encoding)
-        return kFailed;
+        return Refuse("PutSettings: an encode runs");
     mSettings = settings && IsOwnRecord(*settings) ? std::move(settings) : nullptr;
-    return mSettings && IsOnePass(*mSettings) ? 0 : kFailed;
+    if (!mSettings)
+        return Refuse("PutSettings: no record of this codec, or one that the hardware can't code");
+    return IsOnePass(*mSettings) ? 0 : Refuse("PutSettings: rates for more than one pass");
 }
 
 int32_t EncoderVpl::StartEncode() {
     const std::scoped_lock lock(mMutex);
     if (mState != State::Ready || !mSettings)
-        return kFailed;
+        return Refuse(mState == State::Ready ? "StartEncode: no settings"
+                                             : "StartEncode: not initialized, or an encode runs");
     mState = State::Encoding; // others needn't try while this one does
     quoncore::utility::exceptions::RunGuarded([this] { Start(); }, __FILE__, __LINE__,
                                               mReports.function);
@@ -89,9 +92,11 @@ int32_t EncoderVpl::StartEncode() {
 }
 
 void EncoderVpl::Start() {
-    if (!IsOnePass(*mSettings))
-        return Assert(mReports.rateControlLine,
-                      "ONLY CBR and VBR-onepass supported.Returning with error");
+    if (!IsOnePass(*mSettings)) {
+        Assert(mReports.rateControlLine, "ONLY CBR and VBR-onepass supported.Returning with error");
+        Refuse("StartEncode: rates for more than one pass");
+        return;
+    }
     EncodeRequest request = MakeRequest(*mSettings);
     CompleteRequest(request, *mSettings);
     auto encoder = std::make_unique<IntelEncoder>();
@@ -106,14 +111,15 @@ void EncoderVpl::Start() {
 int32_t EncoderVpl::PushSingleFrame(const void* frameReference, int32_t, int32_t, int32_t) {
     const std::scoped_lock lock(mMutex);
     if (!mIntelEncoder || !frameReference)
-        return kFailed;
+        return Refuse(mIntelEncoder ? "PushSingleFrame: no frame"
+                                    : "PushSingleFrame: no encode runs");
     const auto& frame = *static_cast<const EncodeFrameRef*>(frameReference);
     return mIntelEncoder->ProcessSample(frame) == eIEError_None ? 0 : kFailed;
 }
 
 int32_t EncoderVpl::FinishEncode() {
     const std::scoped_lock lock(mMutex);
-    return mState == State::Encoding ? Finish() : kFailed;
+    return mState == State::Encoding ? Finish() : Refuse("FinishEncode: no encode runs");
 }
 
 int32_t EncoderVpl::Finish() {
@@ -121,6 +127,11 @@ int32_t EncoderVpl::Finish() {
     mIntelEncoder.reset();
     mState = State::Ready;
     return error == eIEError_None ? 0 : kFailed;
+}
+
+int32_t EncoderVpl::Refuse(std::string_view reason) const {
+    Framework::TraceIn(mReports.category, mReports.level, reason);
+    return kFailed;
 }
 
 void EncoderVpl::Assert(int line, std::string_view message) const {

@@ -59,6 +59,7 @@ private:
 
     void Start();
     int32_t Finish();
+    int32_t Refuse(std::string_view reason) const;
 
     const Reports mReports;
     std::atomic<State> mState = State::NotInitialized; // changes under the mutex

@@ -62,14 +62,14 @@ mfxStatus CEncodingPipeline::Init(const EncodeParams* parameters) {
     const EncodeParams& params = *parameters;
     if (params.InputFourCC != MFX_FOURCC_NV12 && params.InputFourCC != MFX_FOURCC_P010 &&
         params.InputFourCC != MFX_FOURCC_RGB4)
-        return MFX_ERR_UNSUPPORTED;
+        return ReturnOnError(MFX_ERR_UNSUPPORTED);
     if (const mfxStatus status =
             m_Writers.Init(params.DstFiles, params.MvcFlags & EncodeParams::kFileForEachView))
         return status;
     m_MemType = params.MemType;
     if (params.ImplType != MFX_IMPL_HARDWARE ||
         (m_MemType != D3D9_MEMORY && m_MemType != D3D11_MEMORY))
-        return MFX_ERR_UNSUPPORTED;
+        return ReturnOnError(MFX_ERR_UNSUPPORTED);
 
     mfxVersion version{};
     if (const mfxStatus status = OpenSession(GetMinimalApiVersion(FindFeatures(params)), version))
@@ -137,7 +137,7 @@ std::shared_ptr<IVFA> CEncodingPipeline::FindFrameCopier(uint32_t fourCC) const 
     std::shared_ptr<IVFA> copier =
         IVFA::GetInstance(QueryPlatformCodeName() == kIceLake ? IVFA::IceLake : IVFA::None);
     const bool canCopy =
-        copier && copier->IsInitialized() &&
+        copier && copier->IsInitialized() && copier->IsDeviceReady() &&
         (fourCC == MFX_FOURCC_NV12 || (fourCC == MFX_FOURCC_P010 && copier->SupportsP010()));
     if (!canCopy)
         copier.reset();

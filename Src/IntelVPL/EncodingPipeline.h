@@ -30,9 +30,10 @@ public:
     CEncodingPipeline(const CEncodingPipeline&) = delete;
     CEncodingPipeline& operator=(const CEncodingPipeline&) = delete;
 
-    // Whether a session can be opened on this machine: 2 or 0. The first answer holds for the
-    // process, whatever later calls ask for. Any thread may call.
+    // Whether a session can be opened on this machine: 2 or 0. The first answer holds, whatever
+    // later calls ask for, until it is forgotten. Any thread may call.
     static uint32_t GetModeAvailabilityOnCurrentDevice(uint32_t implementation, int32_t memoryType);
+    static void ForgetModeAvailability();
 
     void NoOp() {}
     uint32_t m_NumViews = 0; // set it before Init, for multi-view coding

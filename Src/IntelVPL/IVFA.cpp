@@ -44,6 +44,7 @@ void IVFA::Terminate() {
     std::shared_ptr<IVFA> last; // may be the last reference: destroyed after the lock is gone
     const std::scoped_lock lock(m_InitializationCS);
     last = std::move(m_pInstance);
+    m_bDriverCheckDone = false;
 }
 
 IVFA::IVFA(ID3D11Device*, std::shared_ptr<Dravik::Device> device, InitFlags flags)

@@ -107,10 +107,9 @@ bool IVFA::CheckMinimumDriverVersion() {
     if (m_bDriverCheckDone)
         return m_bDriverCheckPassed;
     const auto windows = GetWindowsVersion();
-    if (windows && windows->major >= kOldestWindows) {
-        m_bDriverCheckPassed = IsInstalledDriverNewEnough();
-        m_bDriverCheckDone = true; // last: others read the verdict without the lock
-    }
+    const bool isNewEnough = windows && windows->major >= kOldestWindows;
+    m_bDriverCheckPassed = isNewEnough && IsInstalledDriverNewEnough();
+    m_bDriverCheckDone = isNewEnough; // last: others read the verdict without the lock
     if (!m_bDriverCheckPassed)
         WENDRIX_TRACE(6, "IVFA", "Minimum version check failed");
     return m_bDriverCheckPassed;

@@ -1,6 +1,7 @@
 #include "Framework/DebugSwitches.h"
 #include "IntelVPL/EncoderVplH264.h"
 #include "IntelVPL/EncoderVplHEVC.h"
+#include "IntelVPL/EncodingPipeline.h"
 #include "Wendrix/EncoderManager.h"
 #include "Wendrix/HWVendors.h"
 #include "Wendrix/IVFA.h"
@@ -16,6 +17,7 @@ bool IntelDriverEvaluator() {
 }
 
 void RegisterVplEncoders() {
+    CEncodingPipeline::ForgetModeAvailability(); // hardware may be new since the last session
     if (IsDebugSwitchEnabled(quoncore::debug::DebugDatabase::Instance(),
                              "Pellock.Feature.Allow_Intel_HW_Export", true)) {
         EncoderManager::RegisterEncoder(std::make_shared<EncoderVplH264>());

@@ -15,6 +15,16 @@ namespace Wendrix {
 
 namespace {
 
+struct ModeAvailability {
+    quoncore::threads::RecursiveMutex mutex;
+    std::optional<uint32_t> answer;
+
+    static ModeAvailability& Instance() {
+        static ModeAvailability availability;
+        return availability;
+    }
+};
+
 constexpr std::pair<uint16_t, const char*> kPlatformNames[] = {
     {1, "SANDYBRIDGE"},
     {2, "IVYBRIDGE"},
@@ -52,8 +62,7 @@ const char* CodecIdToString(const mfxVideoParam& parameters) {
 }
 
 uint32_t CEncodingPipeline::GetModeAvailabilityOnCurrentDevice(uint32_t implementation, int32_t) {
-    static quoncore::threads::RecursiveMutex mutex;
-    static std::optional<uint32_t> answer;
+    auto& [mutex, answer] = ModeAvailability::Instance();
     const std::scoped_lock lock(mutex);
     if (answer)
         return *answer;
@@ -68,6 +77,12 @@ uint32_t CEncodingPipeline::GetModeAvailabilityOnCurrentDevice(uint32_t implemen
     }
     TracePipelineEncode("GetModeAvailabilityOnCurrentDevice(): End");
     return *answer;
+}
+
+void CEncodingPipeline::ForgetModeAvailability() {
+    auto& [mutex, answer] = ModeAvailability::Instance();
+    const std::scoped_lock lock(mutex);
+    answer.reset();
 }
 
 namespace IntelVPL {

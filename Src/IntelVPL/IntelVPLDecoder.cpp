@@ -2,7 +2,6 @@
 
 #include "Framework/DebugSwitches.h"
 #include "Framework/Failure.h"
-#include "Hardware/H264Frames.h"
 #include "IntelVPL/DecodeSession.h"
 #include "Wendrix/CodecFactory.h"
 
@@ -17,6 +16,7 @@
 namespace Wendrix {
 
 using namespace IntelVPL;
+using Framework::Fail;
 using quoncore::allocator::RecycledMemory;
 using quonmediatypes::PixelFormat;
 using quonmediatypes::SampleLayout;
@@ -43,6 +43,12 @@ private:
 
     std::atomic<int32_t>& mCount;
 };
+
+bool MayBegin(bool isUHD) {
+    return !IsDebugSwitchEnabled(quoncore::debug::DebugDatabase::Instance(),
+                                 "IntelVPLDecoder.useInstanceLimit", false) ||
+           !StartUnderWay::AreTooMany(isUHD);
+}
 
 std::optional<Hardware::HWDecoderSlot> TakeSlot(bool isUHD) {
     constexpr int kMostUHD = 8, kMostHD = 18;
@@ -72,9 +78,7 @@ const quoncore::config::InitializerRegistrar
 
 } // namespace
 
-IntelVPLDecoder::IntelVPLDecoder(CodecType type)
-    : mCodecType(type), mExecutor(quoncore::threads::CreateSubExecutor(
-                            quoncore::threads::CreateIOBoundExecutor(), 1)) {}
+IntelVPLDecoder::IntelVPLDecoder(CodecType type) : mCodecType(type) {}
 
 IntelVPLDecoder::~IntelVPLDecoder() {
     if (mSession)
@@ -112,35 +116,35 @@ IntelVPLDecoder::BeginDecompression(int width, int height, PixelFormat format,
         former->Finish();
 
     if (width < 1 || height < 1)
-        return CodecErrorType::InvalidArgument;
+        return Fail(kCategory, CodecErrorType::InvalidArgument, "a stream of ", width, " x ",
+                    height);
     const bool isUHD = IsUHDResolution(width, height);
-    if (IsDebugSwitchEnabled(quoncore::debug::DebugDatabase::Instance(),
-                             "IntelVPLDecoder.useInstanceLimit", false) &&
-        StartUnderWay::AreTooMany(isUHD))
-        return CodecErrorType::LimitReached;
+    if (!MayBegin(isUHD))
+        return Fail(kCategory, CodecErrorType::LimitReached, "too many decoders begin at once");
     if (!IsSupported(format))
-        return CodecErrorType::Failed;
+        return Fail(kCategory, CodecErrorType::Failed, "unsupported format ", format);
     auto slot = TakeSlot(isUHD);
     if (!slot)
-        return CodecErrorType::Failed;
+        return Fail(kCategory, CodecErrorType::Failed, "the limit of open decoders is reached");
     const StartUnderWay start(isUHD);
     const std::shared_ptr<IntelD3D11Context> device = GetDevice();
     if (!device->Valid())
-        return Framework::Fail(
-            "VPLDecoderWithMCDemux", CodecErrorType::InvalidArgument,
-            "No Intel device D3D11 context created, hardware decode not available.");
+        return Fail("VPLDecoderWithMCDemux", CodecErrorType::InvalidArgument,
+                    "No Intel device D3D11 context created, hardware decode not available.");
 
     SessionSettings settings{
         .isHEVC = IsHEVC(), .width = width, .height = height, .format = format};
     decoderParameters.GetValue("UseSystemMemory", settings.useSystemMemory);
-    auto session = std::make_shared<Session>(settings, device, mExecutor, std::move(*slot));
+    auto session = std::make_shared<Session>(settings, device, std::move(*slot));
     const mfxStatus status = session->Start(std::as_bytes(std::span(parameters)));
     if (status == MFX_ERR_MEMORY_ALLOC)
         return CodecErrorType::LimitReached;
-    if (status != MFX_ERR_NONE)
-        return Framework::Fail(
-            kCategory, CodecErrorType::InvalidArgument,
-            "InitializeSession Failed, due to video unsupported, sts = ", int32_t(status));
+    if (status != MFX_ERR_NONE) { // the session has told why
+        WENDRIX_TRACE(
+            6, kCategory,
+            "InitializeSession Failed, due to video unsupported, sts = " << int32_t(status));
+        return CodecErrorType::InvalidArgument;
+    }
     lock.lock();
     std::swap(mSession, session);
     lock.unlock();
@@ -170,16 +174,19 @@ CodecErrorType IntelVPLDecoder::DecompressPixelsMultipleSamplesAsync(
     const std::shared_ptr<Session> session = mSession;
     const bool maySkip = mCodecType == CodecType::H264 || mCodecType == CodecType::AVC;
     lock.unlock();
-    const bool wantsPictures = std::ranges::any_of(outputs, [](KPixHand pixels) { return pixels; });
-    if (!session || samples.empty() || outputs.size() != samples.size() ||
-        (wantsPictures && !completion))
-        return CodecErrorType::Failed;
+    if (!session)
+        return Fail(kCategory, CodecErrorType::Failed, "nothing has begun");
+    if (samples.empty() || outputs.size() != samples.size())
+        return Fail(kCategory, CodecErrorType::Failed, samples.size(), " samples for ",
+                    outputs.size(), " frames");
+    if (!completion && std::ranges::any_of(outputs, [](KPixHand pixels) { return pixels; }))
+        return Fail(kCategory, CodecErrorType::Failed, "frames without a completion function");
 
     const PictureGroup run;
     size_t skipped = 0;
     for (size_t i = 0; i < samples.size(); ++i) {
         const std::span<const std::byte> sample = BytesOf(samples[i]);
-        if (!outputs[i] && maySkip && IsNonReferenceH264Frame(sample.data(), int(sample.size()))) {
+        if (maySkip && session->IsDroppable(sample) && !outputs[i]) {
             ++skipped;
             continue;
         }

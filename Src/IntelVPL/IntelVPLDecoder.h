@@ -2,8 +2,6 @@
 
 #include "Wendrix/DecompressorBase.h"
 
-#include <quoncore/threads.h>
-
 #include <memory>
 #include <mutex>
 
@@ -16,7 +14,7 @@ class DecodeSession;
 }
 
 // H.264 and HEVC on Intel's GPUs, in runs of samples. Pictures land in the frame that was given
-// with their sample; completions come from threads of the host's executors, which may also begin
+// with their sample; completions come from threads of the host, which may also begin
 // anew or release the decoder. The session lasts until then: EndDecompression does nothing.
 class IntelVPLDecoder final : public DecompressorBase {
 public:
@@ -49,7 +47,6 @@ private:
     std::shared_ptr<IntelD3D11Context> GetDevice();
 
     const CodecType mCodecType;
-    const quoncore::threads::AsyncExecutorPtr mExecutor;
     std::mutex mMutex; // guards what follows: a completion function may begin anew
     int mWidth = 0;
     int mHeight = 0;

@@ -11,6 +11,8 @@ using Framework::TraceIn;
 
 namespace {
 
+constexpr int kFailure = 5;
+
 mfxVariant Number(mfxU32 value) {
     mfxVariant variant{};
     variant.Type = MFX_VARIANT_TYPE_U32;
@@ -30,7 +32,7 @@ mfxVariant Pointer(void* value) {
 mfxStatus RuntimeSession::Load(uint32_t threads, IntelD3D11Context* device) {
     mLoader.reset(MFXLoad());
     if (!mLoader) {
-        TraceIn(mCategory, 6, "MFXLoad() failed");
+        TraceIn(mCategory, kFailure, "MFXLoad() failed");
         return MFX_ERR_UNSUPPORTED;
     }
     // The first four together make the dispatcher open the driver's own runtime, and nothing else
@@ -47,8 +49,10 @@ mfxStatus RuntimeSession::Load(uint32_t threads, IntelD3D11Context* device) {
     if (device) {
         mfxHandleType type = MFX_HANDLE_D3D11_DEVICE;
         mfxHDL handle = nullptr;
-        if (device->GetDeviceHandleAndType(type, handle) != MFX_ERR_NONE)
+        if (device->GetDeviceHandleAndType(type, handle) != MFX_ERR_NONE) {
+            TraceIn(mCategory, kFailure, "The Direct3D device has no handle");
             return MFX_ERR_UNSUPPORTED;
+        }
         filters.emplace_back("mfxHandleType", Number(type));
         filters.emplace_back("mfxHDL", Pointer(handle));
     }
@@ -57,7 +61,8 @@ mfxStatus RuntimeSession::Load(uint32_t threads, IntelD3D11Context* device) {
         const mfxStatus status =
             MFXSetConfigFilterProperty(config, reinterpret_cast<const mfxU8*>(property), value);
         if (status != MFX_ERR_NONE) {
-            TraceIn(mCategory, 6, "MFXSetConfigFilterProperty failed, status = ", int32_t(status));
+            TraceIn(mCategory, kFailure,
+                    "MFXSetConfigFilterProperty failed, status = ", int32_t(status));
             return status;
         }
     }
@@ -68,8 +73,10 @@ mfxStatus RuntimeSession::Open() {
     mfxSession session = nullptr;
     const mfxStatus status = MFXCreateSession(mLoader.get(), 0, &session);
     mSession.reset(session); // a failure may leave one, too
-    if (status != MFX_ERR_NONE)
+    if (status != MFX_ERR_NONE) {
+        TraceIn(mCategory, kFailure, "MFXCreateSession failed, status = ", int32_t(status));
         return MFX_ERR_UNSUPPORTED;
+    }
     TraceIn(mCategory, 6, "Loaded Intel VPL.");
     return MFX_ERR_NONE;
 }

@@ -18,13 +18,11 @@ void SessionUse::Leave(Purpose purpose) {
 }
 
 void SessionUse::Close() {
-    const bool isInCompletion = IsInCompletion();
     std::unique_lock lock(mMutex);
     mIsClosed = true;
     mLeft.wait(lock, [&] {
         return std::ranges::none_of(mInside, [&](const Visitor& visitor) {
-            return visitor.thread != std::this_thread::get_id() &&
-                   (visitor.purpose == Purpose::Work || !isInCompletion);
+            return visitor.thread != std::this_thread::get_id() && visitor.purpose == Purpose::Work;
         });
     });
 }

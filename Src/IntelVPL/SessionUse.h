@@ -34,8 +34,8 @@ public:
         const bool mIsAllowed;
     };
 
-    // Nobody gets in any more. Returns when nobody else is inside; called in a completion function,
-    // it doesn't wait for other such functions: they would wait for each other.
+    // Nobody gets in any more. Returns when nobody else works inside. Completion functions aren't
+    // waited for: they may want a lock that the caller holds.
     void Close();
 
     bool IsClosed() const;

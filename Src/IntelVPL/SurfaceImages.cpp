@@ -67,14 +67,15 @@ bool SurfaceImages::CanCopy(const mfxFrameSurface1& surface, const HostPicture& 
     const bool isOneBlock = picture.layout == SampleLayout::YUYV10 ||
                             (picture.planes[1] == behindLuma && !picture.planes[2] &&
                              picture.rowBytes[1] == picture.rowBytes[0]);
-    return mCopier && mCopier->IsInitialized() && Pelmora::IsGPUAccelerationAvailable() &&
-           isOneBlock && picture.layout == LayoutOfSurface(surface.Info) &&
-           mImages.contains(surface.Data.MemId);
+    return mCopier && Pelmora::IsGPUAccelerationAvailable() && isOneBlock &&
+           picture.layout == LayoutOfSurface(surface.Info) && mImages.contains(surface.Data.MemId);
 }
 
 std::optional<bool> SurfaceImages::Copy(const mfxFrameSurface1& surface,
                                         const HostPicture& picture) {
     const std::scoped_lock lock(mMutex);
+    if (mCopier && !mCopier->IsDeviceReady())
+        mCopier.reset();
     if (!CanCopy(surface, picture))
         return std::nullopt;
     const cl_mem_NV12 planes = mImages.at(surface.Data.MemId).Handles();

@@ -4,6 +4,7 @@
 #include "IntelVPL/BusyWait.h"
 #include "IntelVPL/SessionUse.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 
@@ -20,29 +21,33 @@ bool SurfacePool::IsFree(uint32_t index) const {
            std::atomic_ref(surface.Data.Locked).load() == 0; // the runtime's threads count there
 }
 
-void SurfacePool::CountCopies(int change) {
-    const std::scoped_lock lock(mMutex);
-    mCopies += change;
+// Whether a picture is being copied, or waits for a thread: the runtime has done its part.
+bool SurfacePool::IsMachineBusy() const {
+    return !mPictures.empty() &&
+           (!mIsRuntimeAwaited || std::ranges::any_of(mPictures, [](const auto& entry) {
+               return entry.second.isFinished;
+           }));
 }
 
-std::optional<uint32_t> SurfacePool::Take(const SessionUse& session,
-                                          const std::function<bool()>& deliver) {
+std::optional<uint32_t> SurfacePool::Take(const SessionUse& session, const BusyWait& limit,
+                                          const std::function<bool()>& copy) {
     constexpr std::chrono::milliseconds kPause{5}; // nobody tells when the runtime unlocks
     const int passes = surfacePasses;
-    const auto endOfCopies = std::chrono::steady_clock::now() + busyLimit.load();
     std::unique_lock lock(mMutex);
-    for (int pass = 0; pass < passes && !mSurfaces.empty() && !session.IsClosed();) {
+    for (int pass = 0; !mSurfaces.empty() && !session.IsClosed();) {
         for (uint32_t index = 0; index < mSurfaces.size(); ++index)
             if (IsFree(index)) {
                 WENDRIX_TRACE(8, "IntelVPLDecoder", "Free Surface Index " << index);
                 mTaken[index] = true;
                 return index;
             }
+        if (pass == passes)
+            return std::nullopt;
         lock.unlock();
-        const bool isDelivered = deliver();
+        const bool isCopied = copy();
         lock.lock();
-        if (!isDelivered && mReleased.wait_for(lock, kPause) == std::cv_status::timeout &&
-            (mCopies == 0 || std::chrono::steady_clock::now() >= endOfCopies))
+        if (!isCopied && mReleased.wait_for(lock, kPause) == std::cv_status::timeout &&
+            (!IsMachineBusy() || limit.IsOver()))
             ++pass;
     }
     return std::nullopt;
@@ -53,10 +58,22 @@ void SurfacePool::PutBack(uint32_t index, mfxFrameSurface1* picture) {
     mTaken[index] = false;
     if (!picture)
         return;
-    mPictures[picture] = index;
+    mPictures[picture] = {index};
     WENDRIX_TRACE(7, "IntelVPLDecoder", "Add Surface Index From map " << index);
     if (mPictures.size() == mSurfaces.size())
         WENDRIX_TRACE(7, "IntelVPLDecoder", "Gate Closed");
+}
+
+void SurfacePool::BeginWait() {
+    const std::scoped_lock lock(mMutex);
+    mIsRuntimeAwaited = true;
+}
+
+void SurfacePool::EndWait(mfxFrameSurface1* picture) {
+    const std::scoped_lock lock(mMutex);
+    mIsRuntimeAwaited = false;
+    if (const auto found = mPictures.find(picture); found != mPictures.end())
+        found->second.isFinished = true;
 }
 
 void SurfacePool::Release(mfxFrameSurface1* picture) {
@@ -64,7 +81,7 @@ void SurfacePool::Release(mfxFrameSurface1* picture) {
     const auto found = mPictures.find(picture);
     if (found == mPictures.end())
         return;
-    WENDRIX_TRACE(8, "IntelVPLDecoder", "Free Surface Index From map " << found->second);
+    WENDRIX_TRACE(8, "IntelVPLDecoder", "Free Surface Index From map " << found->second.work);
     mPictures.erase(found);
     mReleased.notify_all();
 }

@@ -61,7 +61,8 @@ CodecErrorType CheckTarget(KPixHand target, const D3D11_TEXTURE2D_DESC& picture)
         quoncore::debug::DoSimpleAssert(
             "Src/MicrosoftMF/H26xMFDecompressor", 536, "Wendrix::H26xMFDecompressor::PopulateKPix",
             "false", "KPix dimensions should match the received output dimensions");
-        return BackEndFailed;
+        return Fail(kCategory, BackEndFailed, "A frame of ", bounds.Width(), " x ", bounds.Height(),
+                    " for a picture of ", picture.Width, " x ", picture.Height);
     }
     const SampleLayout layout = LayoutOf(picture.Format);
     if (layout == SampleLayout::Unknown || GetSampleLayout(format) != layout ||
@@ -113,16 +114,14 @@ bool FramePopulation::EnsureStagingTexture(const D3D11_TEXTURE2D_DESC& picture,
     }
     if (SUCCEEDED(device.CreateTexture2D(&wanted, nullptr, mStagingTexture.Receive())))
         return true;
-    WENDRIX_TRACE(6, kCategory, "Error : Failed to create staging texture.");
+    WENDRIX_TRACE(5, kCategory, "Error : Failed to create staging texture.");
     return false;
 }
 
 CodecErrorType FramePopulation::Populate(IMFSample* sample, KPixHand target) {
     DecodedTexture decoded;
-    if (FAILED(GetTextureFromSample(sample, decoded))) {
-        WENDRIX_TRACE(6, kCategory, "Error : Failed to retrieve texture from decoded frame.");
-        return Failed;
-    }
+    if (FAILED(GetTextureFromSample(sample, decoded)))
+        return Fail(kCategory, Failed, "Error : Failed to retrieve texture from decoded frame.");
     D3D11_TEXTURE2D_DESC picture{};
     decoded.texture->GetDesc(&picture);
     if (const CodecErrorType answer = CheckTarget(target, picture); answer != None)
@@ -140,10 +139,8 @@ CodecErrorType FramePopulation::Populate(IMFSample* sample, KPixHand target) {
     static quoncore::debug::ProfileDataLog& log = MakeTimeLog("Mapping and copying time");
     const quoncore::debug::CodeProfiler profiler(log);
     D3D11_MAPPED_SUBRESOURCE mapped{};
-    if (FAILED(context->Map(mStagingTexture.Get(), 0, D3D11_MAP_READ, 0, &mapped))) {
-        WENDRIX_TRACE(6, kCategory, "Error : Failed to map staging texture.");
-        return Failed;
-    }
+    if (FAILED(context->Map(mStagingTexture.Get(), 0, D3D11_MAP_READ, 0, &mapped)))
+        return Fail(kCategory, Failed, "Error : Failed to map staging texture.");
     const CodecErrorType answer = CopyTextureToBiPlanarSurface(mapped, picture, target);
     context->Unmap(mStagingTexture.Get(), 0);
     return answer;

@@ -73,18 +73,18 @@ bool IsFormatSupported(CodecType type, const DecodeSettings& settings, const Pix
     constexpr int kMostWidth = 4096, kMostHeight = 2160;
     if (settings.width < 1 || settings.width > kMostWidth || settings.height < 1 ||
         settings.height > kMostHeight) {
-        WENDRIX_TRACE(7, kCategory,
+        WENDRIX_TRACE(5, kCategory,
                       "Invalid width or height: " << settings.width << "x" << settings.height);
         return false;
     }
     const auto chroma = uint32_t(format.Chroma()), depth = uint32_t(format.Depth());
     if (SubtypeFor(format) == GUID_NULL) {
-        WENDRIX_TRACE(7, kCategory,
+        WENDRIX_TRACE(5, kCategory,
                       "Unsupported format, chroma:" << chroma << " bit depth:" << depth);
         return false;
     }
     if (type == CodecType::H264 && format.Depth() != SampleDepth::Bits8) {
-        WENDRIX_TRACE(7, kCategory, "Unsupported bit depth for H264 codec: " << depth);
+        WENDRIX_TRACE(5, kCategory, "Unsupported bit depth for H264 codec: " << depth);
         return false;
     }
     return true;
@@ -100,7 +100,7 @@ bool InitializeDecoder(DecoderMFT& decoder, const TransformParameters& parameter
             ? "Error : Initialization of MFT converter failed."
             : nullptr;
     if (failure)
-        WENDRIX_TRACE(6, kCategory, failure);
+        WENDRIX_TRACE(5, kCategory, failure);
     return !failure;
 }
 
@@ -108,7 +108,7 @@ std::optional<Hardware::HWDecoderSlot> TakeSlot(bool isUHD) {
     const int limit = isUHD ? kMostUHDSessions : kMostHDSessions;
     auto slot = Hardware::HWDecoderSlot::TryTake(CodecVendor::MediaFoundation, isUHD, limit);
     if (!slot)
-        WENDRIX_TRACE(7, kCategory,
+        WENDRIX_TRACE(5, kCategory,
                       "Instance count limit exceeded. UHD: "
                           << isUHD << ", Current count: "
                           << GetHWDecoderCount(CodecVendor::MediaFoundation, isUHD)
@@ -150,11 +150,25 @@ struct H26xMFDecompressor::Request {
 
 H26xMFDecompressor::H26xMFDecompressor(CodecType type) : mCodecType(type) {}
 
-// Frames that are still queued are never written, nor reported.
 H26xMFDecompressor::~H26xMFDecompressor() {
-    if (mSession)
-        mSession->isAbandoned = true;
-    H26xMFDecompressor::EndDecompression();
+    if (!mSession)
+        return;
+    mSession->isAbandoned = true;
+    mSession->decoder.InvalidateSession();
+    mQueues.copies->Flush();
+}
+
+H26xMFDecompressor::Queues H26xMFDecompressor::Queues::Create() {
+    using namespace quoncore::threads;
+    const AsyncExecutorPtr threads = CreateIOBoundExecutor();
+    return {CreateSubExecutor(threads, 1), CreateSubExecutor(threads, 1)};
+}
+
+void H26xMFDecompressor::Queues::Flush() const {
+    if (!copies)
+        return;
+    copies->Flush();
+    reports->Flush();
 }
 
 // --- Sessions ----------------------------------------------------------------------------------
@@ -164,13 +178,11 @@ H26xMFDecompressor::BeginDecompression(int width, int height, PixelFormat format
                                        const CodecParameters&,
                                        const quoncore::proplist::PropList& decoderParameters) {
     ReplaceSession(nullptr);
-    if (width < 1 || height < 1) {
-        WENDRIX_TRACE(6, kCategory,
-                      "Error: BeginDecompression mWidth: " << width << " mHeight: " << height);
-        return InvalidArgument;
-    }
+    if (width < 1 || height < 1)
+        return Fail(kCategory, InvalidArgument, "Error: BeginDecompression mWidth: ", width,
+                    " mHeight: ", height);
     if (FAILED(StartupMediaFoundation()))
-        return Failed;
+        return Fail(kCategory, Failed, "Media Foundation doesn't start");
     const DecodeSettings settings(decoderParameters);
     if (!IsFormatSupported(mCodecType, settings, format)) {
         WENDRIX_TRACE(7, kCategory, "Unsupported codec type for MFT.");
@@ -202,7 +214,7 @@ H26xMFDecompressor::BeginDecompression(int width, int height, PixelFormat format
 }
 
 // Afterwards the host may dispose of the frames of the former session, and of what its completion
-// functions use: all of them have been called. The executor stays, so that this also holds when
+// functions use: all of them have been called. The queues stay, so that this also holds when
 // another thread, or such a function, has taken the session away and isn't through yet.
 void H26xMFDecompressor::ReplaceSession(std::shared_ptr<Session> next) {
     ++mInterruptions;
@@ -210,14 +222,12 @@ void H26xMFDecompressor::ReplaceSession(std::shared_ptr<Session> next) {
     const std::shared_ptr<Session> former = std::exchange(mSession, std::move(next));
     if (former)
         former->decoder.InvalidateSession();
-    const quoncore::threads::AsyncExecutorPtr executor = mExecutor;
+    const Queues queues = mQueues;
     // Those of a host session end with it.
-    if (mSession && (!mExecutor || mExecutor->IsStopping()))
-        mExecutor =
-            quoncore::threads::CreateSubExecutor(quoncore::threads::GetCPUBoundExecutor(), 1);
+    if (mSession && (!mQueues.copies || mQueues.copies->IsStopping()))
+        mQueues = Queues::Create();
     lock.unlock();
-    if (executor)
-        executor->Flush();
+    queues.Flush();
 }
 
 void H26xMFDecompressor::EndDecompression() {
@@ -237,9 +247,10 @@ CodecErrorType H26xMFDecompressor::DecompressPixelsMultipleSamplesAsync(
     const Completion& completion, const CompressedSamples& samples, int width, int height,
     PixelFormat, const std::vector<KPixHand>& outputs, PerFrameSettings) {
     if (samples.empty() || outputs.size() != samples.size())
-        return Failed;
+        return Fail(kCategory, Failed, samples.size(), " samples for ", outputs.size(), " frames");
     if (width < 1 || height < 1 || !completion)
-        return InvalidArgument;
+        return Fail(kCategory, InvalidArgument, "pictures of ", width, " x ", height,
+                    completion ? "" : " without a completion function");
     static quoncore::debug::ProfileDataLog& log = MakeTimeLog("Total time to decompress sample");
     const CodeProfiler profiler(log);
     const ScopedBlock block(gRunSink, gRunBlock, int(TraceIdentifier()));
@@ -254,9 +265,9 @@ CodecErrorType H26xMFDecompressor::DecompressPixelsMultipleSamplesAsync(
             continue;
         if (i > 0) { // the host may dispose of its frames now
             std::unique_lock lock(mMutex);
-            const quoncore::threads::AsyncExecutorPtr executor = mExecutor;
+            const Queues queues = mQueues;
             lock.unlock();
-            executor->Flush();
+            queues.Flush();
         }
         return answer;
     }
@@ -265,36 +276,30 @@ CodecErrorType H26xMFDecompressor::DecompressPixelsMultipleSamplesAsync(
 
 CodecErrorType H26xMFDecompressor::DecodeSample(const std::shared_ptr<RecycledMemory>& sample,
                                                 const Request& request) {
+    constexpr char kInterrupted[] = "another call has interrupted the run";
     if (request.run != mInterruptions)
-        return Cancelled;
+        return Fail(kCategory, Cancelled, kInterrupted);
     const std::scoped_lock lock(mMutex);
     if (request.run != mInterruptions)
-        return Cancelled;
-    if (!mSession) {
-        WENDRIX_TRACE(6, kCategory, "Error : Decompressor not initialized before decode request.");
-        return Failed;
-    }
+        return Fail(kCategory, Cancelled, kInterrupted);
+    if (!mSession)
+        return Fail(kCategory, Failed,
+                    "Error : Decompressor not initialized before decode request.");
     DecoderMFT& decoder = mSession->decoder;
     if ((decoder.ConverterOutputWidth() != request.width ||
          decoder.ConverterOutputHeight() != request.height) &&
-        !decoder.ConfigureConverter(request.width, request.height, mSession->subtype)) {
-        WENDRIX_TRACE(6, kCategory, "Failed to reconfigure video converter");
-        return Failed;
-    }
-    if (!decoder.ProcessInput(sample)) {
-        WENDRIX_TRACE(6, kCategory, "Error : Decoder failed to accept input");
-        return LimitReached;
-    }
+        !decoder.ConfigureConverter(request.width, request.height, mSession->subtype))
+        return Fail(kCategory, Failed, "Failed to reconfigure video converter");
+    if (!decoder.ProcessInput(sample))
+        return Fail(kCategory, LimitReached, "Error : Decoder failed to accept input");
     switch (DecodeFrame(request)) {
     case None:
         WENDRIX_TRACE(10, kCategory, "Frame Decoded Successfully.");
         return None;
     case FallBackToSoftware:
-        WENDRIX_TRACE(6, kCategory, "Error : Multiple input requested in low latency mode.");
-        return Cancelled;
+        return Fail(kCategory, Cancelled, "Error : Multiple input requested in low latency mode.");
     default:
-        WENDRIX_TRACE(6, kCategory, "Error : Failure while Decoding Frame.");
-        return Cancelled;
+        return Fail(kCategory, Cancelled, "Error : Failure while Decoding Frame.");
     }
 }
 
@@ -329,38 +334,44 @@ CodecErrorType H26xMFDecompressor::DecodeFrame(const Request& request) {
 // --- Pictures out ------------------------------------------------------------------------------
 
 struct H26xMFDecompressor::Population {
-    Completion completion;
     KPixHand target;
     COM::Ref<IMFSample> picture;
     int traceTag;
 };
 
-// The host may end the session, or drop the decoder, as soon as it hears of its frame: nothing of
-// them is held or used from then on.
-void H26xMFDecompressor::PopulateKPix(std::shared_ptr<Session> session, Population population) {
+CodecErrorType H26xMFDecompressor::PopulateKPix(Session& session, const Population& population) {
     const ScopedBlock block(gPopulationSink, gPopulationBlock, population.traceTag);
     static quoncore::debug::ProfileDataLog& log = MakeTimeLog("Total time to fill kpix");
     const CodeProfiler profiler(log);
-    const KPixHand target = population.target;
-    CodecErrorType answer = BackEndFailed; // whatever stops the copy, the host waits for its frame
-    quoncore::config::ExecuteTopLevelFunction([&] {
-        answer = target ? session->population.Populate(population.picture.Get(), target) : None;
-    });
-    population.picture = {};
-    session.reset();
-    quoncore::config::ExecuteTopLevelFunction([&] { population.completion(answer, target); });
+    if (!population.target)
+        return None;
+    CodecErrorType answer = None;
+    bool isThrough = false; // whatever stops the copy, the host waits for its frame
+    quoncore::config::ExecuteTopLevelFunction(
+        [&] { answer = session.population.Populate(population.picture.Get(), population.target); },
+        &isThrough);
+    return isThrough ? answer : Fail(kCategory, BackEndFailed, "an exception has stopped a copy");
 }
 
+// The host may end the session, or drop the decoder, as soon as it hears of its frame: a report
+// holds nothing of them.
 bool H26xMFDecompressor::PostPopulation(const Request& request, COM::Ref<IMFSample> picture) {
-    return CallAsyncImpl(
-        mExecutor,
-        [session = mSession,
-         population = Population{request.completion, request.target, std::move(picture),
-                                 int(TraceIdentifier())}]() mutable {
-            if (!session->isAbandoned)
-                PopulateKPix(std::move(session), std::move(population));
-        },
-        0);
+    auto copy = [session = mSession, reports = mQueues.reports, completion = request.completion,
+                 population = Population{request.target, std::move(picture),
+                                         int(TraceIdentifier())}]() mutable {
+        if (session->isAbandoned)
+            return;
+        const CodecErrorType answer = PopulateKPix(*session, population);
+        population.picture = {}; // the decoder may need it before the host hears of its frame
+        const auto report = [session = std::weak_ptr(session), completion = std::move(completion),
+                             target = population.target, answer] {
+            if (!session.expired())
+                completion(answer, target);
+        };
+        if (!CallAsyncImpl(reports, report, 0)) // the host's session ends
+            report();
+    };
+    return CallAsyncImpl(mQueues.copies, std::move(copy), 0);
 }
 
 } // namespace Wendrix

@@ -14,11 +14,13 @@
 namespace Wendrix {
 
 // H.264 and HEVC on the platform's hardware decoders. Samples go in on the calling thread; frames
-// are filled, and completion functions called, one after the other on a thread of the host. Those
-// may use, end or drop the decoder; so may other threads.
+// are filled one after the other on a thread of the host, and reported on another. Completion
+// functions may use, end or drop the decoder; so may other threads.
 class H26xMFDecompressor final : public DecompressorBase {
 public:
     explicit H26xMFDecompressor(CodecType type);
+    // Drops the frames that are still queued, and waits for none that is being reported: its
+    // completion function may want a lock that the caller holds.
     ~H26xMFDecompressor() override;
 
     CodecErrorType
@@ -43,11 +45,21 @@ private:
     struct Request;
     struct Population;
 
+    // Of this decoder alone: the host's tasks may hold all threads of a shared executor, and wait
+    // there for their frames.
+    struct Queues {
+        quoncore::threads::AsyncExecutorPtr copies; // each posts its report
+        quoncore::threads::AsyncExecutorPtr reports;
+
+        static Queues Create();
+        void Flush() const;
+    };
+
     void ReplaceSession(std::shared_ptr<Session> next);
     CodecErrorType DecodeSample(const std::shared_ptr<quoncore::allocator::RecycledMemory>& sample,
                                 const Request& request);
     CodecErrorType DecodeFrame(const Request& request);
-    static void PopulateKPix(std::shared_ptr<Session> session, Population population);
+    static CodecErrorType PopulateKPix(Session& session, const Population& population);
     bool PostPopulation(const Request& request, COM::Ref<IMFSample> picture);
 
     const CodecType mCodecType;
@@ -57,7 +69,7 @@ private:
     // frames are awaited, because their completion functions may want it.
     std::mutex mMutex;
     std::shared_ptr<Session> mSession;
-    quoncore::threads::AsyncExecutorPtr mExecutor;
+    Queues mQueues;
 };
 
 } // namespace Wendrix

@@ -26,8 +26,13 @@ std::optional<uint32_t> ColorPrimariesFor(uint32_t code) {
 
 bool MFCPUDebayer::Init(uint32_t width, uint32_t height) {
     ProResRawTransform::Init(kDebayer, kBp16, kDeveloped, width, height, width, height);
+    if (!Begin())
+        return false;
     COM::Ref<IMFAttributes> attributes; // without them it isn't the system's debayer
-    return Begin() && SUCCEEDED(mTransform->GetAttributes(attributes.Receive()));
+    if (SUCCEEDED(mTransform->GetAttributes(attributes.Receive())))
+        return true;
+    WENDRIX_TRACE(5, kProResRawTrace, "Debayer GetAttributes failed");
+    return false;
 }
 
 bool MFCPUDebayer::Debayer(IMFSample& sensorData, const GUID& subtype, uint32_t width,
@@ -55,7 +60,7 @@ bool MFCPUDebayer::UpdateOutputMediaResolution(const GUID& subtype, uint32_t wid
 bool MFCPUDebayer::DoProcessInputDebayer(IMFSample& sensorData, const Settings& settings) {
     ProResRawUtils::FrameMetadata metadata{};
     if (FAILED(sensorData.GetBlob(kFrameMetadata, metadata.data(), uint32_t(metadata.size())))) {
-        WENDRIX_TRACE(6, kProResRawTrace,
+        WENDRIX_TRACE(5, kProResRawTrace,
                       "DoProcessInputDebayer: GetBlob ProResRAW_DECODE_FRAME_METADATA_Attribute "
                       "failed");
         return false;
@@ -65,18 +70,18 @@ bool MFCPUDebayer::DoProcessInputDebayer(IMFSample& sensorData, const Settings& 
         ProResRawUtils::GenerateOverrideSettings(settings, metadata, processing);
     if (FAILED(sensorData.SetBlob(kProcessingOverride, processing.data(),
                                   uint32_t(processing.size())))) {
-        WENDRIX_TRACE(6, kProResRawTrace,
+        WENDRIX_TRACE(5, kProResRawTrace,
                       "DoProcessInputDebayer: SetBlob ProResRAW_DECODE_FRAME_METADATA_Attribute "
                       "failed");
         return false;
     }
     const std::optional<uint32_t> primaries = ColorPrimariesFor(settings.colorPrimaries);
     if (primaries && FAILED(sensorData.SetUINT32(kColorPrimaries, *primaries))) {
-        WENDRIX_TRACE(6, kProResRawTrace, "SetUINT32 MF_MT_VIDEO_PRIMARIES failed");
+        WENDRIX_TRACE(5, kProResRawTrace, "SetUINT32 MF_MT_VIDEO_PRIMARIES failed");
         return false;
     }
     if (FAILED(mTransform->ProcessInput(0, &sensorData, 0))) {
-        WENDRIX_TRACE(6, kProResRawTrace, "Debayer ProcessInput failed");
+        WENDRIX_TRACE(5, kProResRawTrace, "Debayer ProcessInput failed");
         return false;
     }
     return true;
@@ -88,7 +93,7 @@ bool MFCPUDebayer::ProcessOutput(COM::Ref<IMFSample>& developed) {
         WENDRIX_TRACE(6, kProResRawTrace,
                       "Debayer is asking more Input..Invalid State for Pro Res Raw ");
     if (FAILED(result))
-        WENDRIX_TRACE(6, kProResRawTrace, "Debayer ProcessOutput failed result:" << result);
+        WENDRIX_TRACE(5, kProResRawTrace, "Debayer ProcessOutput failed result:" << result);
     return SUCCEEDED(result);
 }
 

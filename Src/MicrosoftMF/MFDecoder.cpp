@@ -46,7 +46,7 @@ CodecErrorType RefuseFrame(const char* expression, const char* message,
                            int line = __builtin_LINE()) {
     quoncore::debug::DoSimpleAssert("Src/MicrosoftMF/MFDecoder", line,
                                     "Wendrix::MFTDecoder::PopulateKPix", expression, message);
-    return InvalidArgument;
+    return Fail(kProResRawTrace, InvalidArgument, message);
 }
 
 void RegisterMFDecompressor() {
@@ -118,7 +118,7 @@ CodecErrorType MFDecompressor::DecompressPixels(const void* data, size_t size, i
                                                 int height, PixelFormat format, KPixHand& output,
                                                 PerFrameSettings settings) {
     if (!data || size == 0)
-        return Failed;
+        return Fail(kProResRawTrace, Failed, "no data");
     if (width < 1 || height < 1 || size > std::numeric_limits<uint32_t>::max())
         return Fail(kProResRawTrace, InvalidArgument, "a picture of ", width, " x ", height,
                     " from ", size, " bytes");

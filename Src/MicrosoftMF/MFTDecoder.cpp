@@ -9,6 +9,23 @@ namespace Wendrix {
 
 using namespace MediaFoundation::ProResRaw;
 
+namespace {
+
+void TraceResult(HRESULT result) {
+    const bool isDamaged = result == MediaFoundation::kBadData;
+    if (result == MF_E_TRANSFORM_NEED_MORE_INPUT)
+        WENDRIX_TRACE(6, kProResRawTrace,
+                      "Decoder is asking more Input..Invalid State for Pro Res Raw ");
+    if (FAILED(result))
+        Framework::TraceIn(kProResRawTrace, isDamaged ? 6 : 5, "ProcessOutput on Decoder failed ");
+    if (isDamaged)
+        WENDRIX_TRACE(5, kProResRawTrace,
+                      "The frame is damaged, has another size than the clip, or comes from a "
+                      "camera that the system's decoder doesn't know");
+}
+
+} // namespace
+
 bool MFTDecoder::Init(uint32_t width, uint32_t height, CodecType type) {
     ProResRawTransform::Init(kDecoder, type == CodecType::ProResRAWHQ ? kAprh : kAprn, kBp16, width,
                              height, width, height);
@@ -30,17 +47,10 @@ bool MFTDecoder::DecodeSample(const void* data, uint32_t size, uint32_t width, u
     quoncore::utility::Timer timer;
     timer.Start();
     HRESULT result = E_FAIL;
-    if (UpdateOutputMediaResolution(width, height) && SendInput(data, size)) {
-        result = GetSample(kProResRawTrace, sample);
-        if (result == MF_E_TRANSFORM_NEED_MORE_INPUT)
-            WENDRIX_TRACE(6, kProResRawTrace,
-                          "Decoder is asking more Input..Invalid State for Pro Res Raw ");
-        if (FAILED(result))
-            WENDRIX_TRACE(6, kProResRawTrace, "ProcessOutput on Decoder failed ");
-        if (result == MediaFoundation::kBadData)
-            WENDRIX_TRACE(6, kProResRawTrace,
-                          "The frame is damaged, has another size than the clip, or comes from a "
-                          "camera that the system's decoder doesn't know");
+    if (UpdateOutputMediaResolution(width, height)) {
+        if (SendInput(data, size))
+            result = GetSample(kProResRawTrace, sample);
+        TraceResult(result);
     }
     if (FAILED(result))
         ForgetSample();

@@ -12,7 +12,7 @@ bool ProResRawTransform::Begin() {
         return false;
     }
     if (!SendStartMessage()) {
-        WENDRIX_TRACE(6, kProResRawTrace, "Send start message failed");
+        WENDRIX_TRACE(5, kProResRawTrace, "Send start message failed");
         return false;
     }
     return true;
@@ -20,10 +20,10 @@ bool ProResRawTransform::Begin() {
 
 bool ProResRawTransform::UpdateTypes() {
     if (!SetMediaTypes())
-        WENDRIX_TRACE(6, kProResRawTrace,
+        WENDRIX_TRACE(5, kProResRawTrace,
                       "UpdateOutputMediaResolution : Setting Media Types returned error");
     else if (!GetBufferRequirements())
-        WENDRIX_TRACE(6, kProResRawTrace,
+        WENDRIX_TRACE(5, kProResRawTrace,
                       "UpdateOutputMediaResolution : GetBufferRequirements returned error");
     else
         return true;

@@ -6,12 +6,19 @@
 #include <FFmpegBridge/MovingPicture.h>
 #include <FFmpegBridge/Planes.h>
 #include <Plexar/Format.h>
+#include <quoncore/debug.h>
 
 #include <cstring>
 
 using namespace FFmpegBridge;
 using namespace Wendrix;
 using quonmediatypes::SampleLayout;
+
+namespace {
+
+constexpr const char* kCategories[] = {"IntelVPLDecoder", "Vossel", "VPLDecoderWithMCDemux"};
+
+} // namespace
 
 Film MakeFilm(const VideoSettings& settings, int pictures) {
     Film film{settings, MakeVideoSamples(settings, pictures), {}};
@@ -39,8 +46,15 @@ public:
     SurfaceSamples(const SurfaceSamples&) = delete;
     SurfaceSamples& operator=(const SurfaceSamples&) = delete;
 
-    // `x` counts samples of the plane's rows.
+    // `x` counts samples of the plane's rows. Beyond the picture its edge goes on.
     uint32_t At(size_t plane, int x, int y) const {
+        const bool isPacked = format == kY210;
+        const bool isChroma = isPacked ? x % 2 == 1 : plane == 1;
+        const int distance = (isPacked ? 2 : 1) * (isChroma ? 2 : 1); // to the next of its kind
+        const int columns = isChroma ? (mLayout.width + 1) / 2 : mLayout.width;
+        const int rows = plane == 1 ? (mLayout.height + 1) / 2 : mLayout.height;
+        x = std::min(x / distance, columns - 1) * distance + x % distance;
+        y = std::min(y, rows - 1);
         const uint8_t* const row = mLayout.planes[plane] + y * mLayout.rowSteps[plane];
         return format == kNV12 ? row[x] : reinterpret_cast<const uint16_t*>(row)[x];
     }
@@ -118,6 +132,21 @@ Bytes ExpectFrame(const PictureView& picture, const Samples::Picture& frame, boo
                     set(1, 2 * pair + channel, y, sample);
             }
     return expected.Contents();
+}
+
+FailureTraces::FailureTraces() {
+    for (const char* const category : kCategories)
+        quoncore::debug::SetTraceLevel(category, 5);
+    quoncore::debug::SetTraceSink([this](int, std::string_view, std::string_view text) {
+        const std::scoped_lock lock(mMutex);
+        mLines.emplace_back(text);
+    });
+}
+
+FailureTraces::~FailureTraces() {
+    quoncore::debug::SetTraceSink({});
+    for (const char* const category : kCategories)
+        quoncore::debug::SetTraceLevel(category, 0);
 }
 
 IntelDecoderTest::IntelDecoderTest(const Road& road)

@@ -9,6 +9,8 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <string>
+#include <utility>
 
 // How pictures get from the GPU to the host.
 struct Road {
@@ -69,6 +71,25 @@ private:
         std::multimap<KPixHand, Wendrix::CodecErrorType> answers;
     };
     std::shared_ptr<State> mState = std::make_shared<State>();
+};
+
+// What the decoders say of failures, in the categories that hosts know: a line each.
+class FailureTraces {
+public:
+    FailureTraces();
+    ~FailureTraces();
+    FailureTraces(const FailureTraces&) = delete;
+    FailureTraces& operator=(const FailureTraces&) = delete;
+
+    // Since the last call.
+    std::vector<std::string> Take() {
+        const std::scoped_lock lock(mMutex);
+        return std::exchange(mLines, {});
+    }
+
+private:
+    std::mutex mMutex;
+    std::vector<std::string> mLines;
 };
 
 class IntelDecoderTest : protected IVFAMachine, public CodecTest {

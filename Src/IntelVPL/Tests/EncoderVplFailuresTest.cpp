@@ -46,20 +46,32 @@ protected:
 };
 
 TEST(EncoderVpl, GoesThroughItsStates) {
+    constexpr char kCategory[] = "EncoderHEVCState";
+    int traces = 0;
+    quoncore::debug::SetTraceLevel(kCategory, 5);
+    quoncore::debug::SetTraceSink([&](int, std::string_view, std::string_view) { ++traces; });
+    const auto isRefused = [&](int32_t answer) {
+        return answer == kFailed && std::exchange(traces, 0) == 1;
+    };
     EncoderVplHEVC encoder;
     EXPECT_EQ(encoder.GetCodecType(), kHEVC);
     EXPECT_EQ(encoder.GetVendor(), CodecVendor::Intel);
     EXPECT_FALSE(encoder.IsAvailable());
-    EXPECT_EQ(encoder.Terminate(), kFailed);
+    EXPECT_TRUE(isRefused(encoder.Terminate()));
     ASSERT_EQ(encoder.PutSettings(MakeSettings(kHEVC, "")), 0);
-    EXPECT_EQ(encoder.StartEncode(), kFailed);
+    EXPECT_TRUE(isRefused(encoder.StartEncode()));
 
     EXPECT_EQ(encoder.Initialize(), 0);
-    EXPECT_EQ(encoder.Initialize(), kFailed);
-    EXPECT_EQ(encoder.FinishEncode(), kFailed);
+    EXPECT_TRUE(isRefused(encoder.Initialize()));
+    EXPECT_TRUE(isRefused(encoder.FinishEncode()));
+    EXPECT_TRUE(isRefused(encoder.PutSettings(nullptr)));
+    EXPECT_TRUE(isRefused(encoder.PushSingleFrame(nullptr, 0, 0, 0)));
     EXPECT_EQ(encoder.Terminate(), 0);
-    EXPECT_EQ(encoder.FinishEncode(), kFailed);
+    EXPECT_TRUE(isRefused(encoder.FinishEncode()));
     EXPECT_EQ(encoder.Initialize(), 0);
+    EXPECT_EQ(traces, 0);
+    quoncore::debug::SetTraceSink({});
+    quoncore::debug::SetTraceLevel(kCategory, 0);
 }
 
 TEST_F(EncoderVplFailures, SettingsAreRefused) {

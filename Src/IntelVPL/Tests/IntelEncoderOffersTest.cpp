@@ -1,9 +1,9 @@
-// When Intel's encoders are offered. What the runtime answered first holds for the process, so that
-// each machine needs its own.
+// When Intel's encoders are offered.
 #include "IntelVPL/IntelEncoder.h"
 #include "IVFAMachine.h"
 #include "Wendrix/EncoderManager.h"
 #include "Wendrix/HWVendors.h"
+#include "Wendrix/Wendrix.h"
 
 #include <Dravik/SoftwareDevice.h>
 #include <Morlund/Backend.h>
@@ -93,12 +93,17 @@ TEST(IntelEncoderOffers, SwitchesAndPreferenceHideThem) {
     EncoderManager::Terminate();
 }
 
-TEST(IntelEncoderOffers, NoneWithoutAGPU) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe"); // a process that has seen no GPU yet
-    const auto run = [] {
-        const Session::HostSession session;
-        const auto mode = IntelEncoder::GetPreferredIntelEncoderMode();
-        std::exit(mode == IntelEncoderMode::None && CountEncoders() == 0 ? 0 : 1);
-    };
-    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+// The host may install or remove it between two sessions.
+TEST(IntelEncoderOffers, EachSessionFindsTheHardwareAnew) {
+    for (const bool hasGPU : {false, true, false, true}) {
+        std::optional<VPLRuntime::IntelMachine> machine;
+        if (hasGPU)
+            machine.emplace();
+        const Session::HostSession session({.terminateLibrary = Wendrix::Terminate});
+        EXPECT_EQ(IntelEncoder::GetPreferredIntelEncoderMode(),
+                  hasGPU ? IntelEncoderMode::Hardware : IntelEncoderMode::None);
+        EXPECT_EQ(CountEncoders(), hasGPU ? 2 : 0);
+        EXPECT_EQ(IVFA::CheckMinimumDriverVersion(), hasGPU);
+        EXPECT_EQ(IVFA::GetInstance(IVFA::None) != nullptr, hasGPU);
+    }
 }

@@ -7,8 +7,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
 using namespace Wendrix;
 
 namespace {
@@ -19,30 +17,28 @@ uint32_t Ask(uint32_t implementation = kHardware) {
     return CEncodingPipeline::GetModeAvailabilityOnCurrentDevice(implementation, D3D11_MEMORY);
 }
 
-// The first answer holds for a process: each case has one of its own.
-template<class Function>
-void ExpectInOwnProcess(const Function& isTrue) {
-    EXPECT_EXIT(std::_Exit(isTrue() ? EXIT_SUCCESS : EXIT_FAILURE),
-                testing::ExitedWithCode(EXIT_SUCCESS), "");
-}
-
 } // namespace
 
 TEST(IntelPlatform, HardwareIsAvailableWhereASessionOpens) {
-    ExpectInOwnProcess([] { return Ask() == 0; });
-    ExpectInOwnProcess([] {
-        const VPLRuntime::IntelMachine machine;
-        return Ask() == kHardware && Ask(1) == kHardware && Calls::AliveCount("VPL session") == 0;
-    });
-    ExpectInOwnProcess([] {
-        const VPLRuntime::IntelMachine machine;
-        return Ask(1) == 0 && Ask() == 0 && Calls::CallCount("MFXInitialize") == 0;
-    });
-    ExpectInOwnProcess([] {
-        const VPLRuntime::IntelMachine machine;
-        Calls::Fail("MFXInitialize", {.count = Calls::kEvery});
-        return Ask() == 0;
-    });
+    CEncodingPipeline::ForgetModeAvailability();
+    EXPECT_EQ(Ask(), 0u);
+    const VPLRuntime::IntelMachine machine;
+    EXPECT_EQ(Ask(), 0u); // the first answer holds
+    CEncodingPipeline::ForgetModeAvailability();
+    EXPECT_EQ(Ask(), kHardware);
+    EXPECT_EQ(Ask(1), kHardware);
+    EXPECT_EQ(Calls::AliveCount("VPL session"), 0);
+
+    CEncodingPipeline::ForgetModeAvailability();
+    Calls::Reset();
+    EXPECT_EQ(Ask(1), 0u);
+    EXPECT_EQ(Ask(), 0u);
+    EXPECT_EQ(Calls::CallCount("MFXInitialize"), 0u);
+
+    CEncodingPipeline::ForgetModeAvailability();
+    Calls::Fail("MFXInitialize", {.count = Calls::kEvery});
+    EXPECT_EQ(Ask(), 0u);
+    Calls::Reset();
 }
 
 TEST(IntelPlatform, HasAName) {

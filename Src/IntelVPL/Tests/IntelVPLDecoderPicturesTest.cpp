@@ -1,6 +1,7 @@
 // Right pictures in the right frames, on every road from the GPU to the host.
 #include "Decodes.h"
 
+#include <FFmpegBridge/FieldStream.h>
 #include <FFmpegBridge/Planes.h>
 
 #include <algorithm>
@@ -85,6 +86,29 @@ TEST_P(IntelDecoderStreams, EachFrameGetsThePictureOfItsSample) {
 INSTANTIATE_TEST_SUITE_P(Streams, IntelDecoderStreams, testing::ValuesIn(Streams()),
                          [](const auto& stream) { return std::string(stream.param.name); });
 
+// The picture comes with the second field and needs the first one, which nobody has asked for.
+TEST_F(IntelDecoderTest, FieldsInSamplesOfTheirOwn) {
+    constexpr size_t kPictures = 12;
+    const FieldStream stream = MakeFieldStream(kPictures, true);
+    Film film{{.codec = H264, .width = FieldStream::kWidth, .height = FieldStream::kHeight},
+              {.parameterSets = stream.sets}};
+    for (const Bytes& field : stream.fields)
+        film.stream.samples.push_back({field});
+    ASSERT_EQ(Begin(film, kPixelFormat_nvi2), CodecErrorType::None);
+    std::vector<Frame> frames;
+    std::vector<KPixHand> outputs;
+    for (size_t i = 0; i < kPictures; ++i) {
+        frames.emplace_back(kPixelFormat_nvi2, FieldStream::kWidth, FieldStream::kHeight);
+        outputs.insert(outputs.end(), {nullptr, frames.back().Handle()});
+    }
+    ASSERT_EQ(Decode(film, 0, outputs), CodecErrorType::None);
+    ASSERT_TRUE(mReports.Wait(kPictures));
+    for (size_t i = 0; i < kPictures; ++i) {
+        EXPECT_TRUE(mReports.Has(frames[i], CodecErrorType::None)) << i;
+        EXPECT_TRUE(DecodeTools::PlanesOf(frames[i]) == stream.frames[i]) << i;
+    }
+}
+
 namespace {
 
 class IntelDecoderRoads : public testing::WithParamInterface<Road>, public IntelDecoderTest {
@@ -105,12 +129,12 @@ protected:
 
 } // namespace
 
-// The host may count a stream's last column and row or not.
+// The host may count a stream's last column and row or not, and those that the stream cuts off.
 TEST_P(IntelDecoderRoads, EveryFormatAndSize) {
     constexpr struct {
         int streamWidth, streamHeight, width, height;
-    } kSizes[]{{162, 90, 162, 90}, {162, 90, 81, 45}, {161, 89, 161, 89},
-               {161, 89, 80, 44},  {161, 89, 81, 45}, {161, 89, 80, 45}};
+    } kSizes[]{{162, 90, 162, 90}, {162, 90, 81, 45}, {161, 89, 161, 89}, {161, 89, 80, 44},
+               {161, 89, 81, 45},  {161, 89, 80, 45}, {176, 96, 176, 96}, {176, 96, 88, 48}};
     using enum FFmpegBridge::ChromaSampling;
     const std::pair<const Film*, std::vector<quonmediatypes::PixelFormat>> films[]{
         {&FilmOf(8, Quarter420), {kPixelFormat_nv12, kPixelFormat_p010, kPixelFormat_Yvi7}},

@@ -3,6 +3,7 @@
 #include "IntelVPL/BusyWait.h"
 #include "IntelVPL/SurfacePool.h"
 
+#include <Dravik/SoftwareDevice.h>
 #include <Tarvel/Frames.h>
 
 #include <gmock/gmock.h>
@@ -43,6 +44,16 @@ protected:
 INSTANTIATE_TEST_SUITE_P(Roads, IntelDecoderRequests, testing::ValuesIn(kRoads),
                          [](const auto& road) { return std::string(road.param.name); });
 
+class BusyLimit {
+public:
+    explicit BusyLimit(std::chrono::milliseconds limit)
+        : mFormer(IntelVPL::busyLimit.exchange(limit)) {}
+    ~BusyLimit() { IntelVPL::busyLimit = mFormer; }
+
+private:
+    const std::chrono::milliseconds mFormer;
+};
+
 class IntelDecoderCard : public IntelDecoderTest {
 protected:
     static Frame MakeFrame() {
@@ -55,12 +66,14 @@ protected:
 // The first and the last call of every entry that a film needs.
 TEST_P(IntelDecoderRequests, EachCallFailsOnce) {
     const Film& film = IntraFilm();
+    FailureTraces traces;
     // Whether every frame was answered and every picture that counts as good is so.
     const auto decodeFilm = [&](bool expectsAll) {
         mReports = {};
         const CodecErrorType begun = Begin(film, kPixelFormat_nv12);
         if (begun != None) {
             EXPECT_THAT(begun, testing::AnyOf(InvalidArgument, LimitReached));
+            EXPECT_EQ(traces.Take().size(), 1u);
             return;
         }
         size_t taken = 0, good = 0;
@@ -77,6 +90,7 @@ TEST_P(IntelDecoderRequests, EachCallFailsOnce) {
         }
         EXPECT_EQ(mReports.Count(), taken);
         EXPECT_GE(good, film.pictures.size() - (expectsAll ? 0 : 1));
+        EXPECT_EQ(traces.Take().size(), film.pictures.size() - good);
     };
     decodeFilm(true); // makes what the process keeps
     mDecoder.reset();
@@ -125,13 +139,18 @@ TEST_F(IntelDecoderCard, CallersMistakes) {
         return mDecoder->DecompressPixelsMultipleSamplesAsync(completion, given, 162, 90, {},
                                                               frames, {});
     };
+    FailureTraces traces;
+    const auto isRefused = [&](const DecompressorBase::Completion& completion,
+                               const CompressedSamples& given) {
+        return decode(completion, given, {frame.Handle()}) == Failed && traces.Take().size() == 1;
+    };
     mDecoder = Make(CodecType::H264);
-    EXPECT_EQ(decode(mReports.Completion(), {samples[0]}, {frame.Handle()}), Failed);
+    EXPECT_TRUE(isRefused(mReports.Completion(), {samples[0]}));
     ASSERT_EQ(Begin(film, kPixelFormat_nv12), None);
-    EXPECT_EQ(decode({}, {samples[0]}, {frame.Handle()}), Failed);
-    EXPECT_EQ(decode(mReports.Completion(), {}, {}), Failed);
-    EXPECT_EQ(decode(mReports.Completion(), samples, {frame.Handle()}), Failed);
-    EXPECT_EQ(decode(mReports.Completion(), {nullptr}, {frame.Handle()}), Failed);
+    EXPECT_TRUE(isRefused({}, {samples[0]}));
+    EXPECT_TRUE(isRefused(mReports.Completion(), {}));
+    EXPECT_TRUE(isRefused(mReports.Completion(), samples));
+    EXPECT_TRUE(isRefused(mReports.Completion(), {nullptr}));
     EXPECT_EQ(decode(mReports.Completion(), {nullptr}, {nullptr}), None);
     EXPECT_EQ(decode({}, {samples[0]}, {nullptr}), None); // nobody would be called
     EXPECT_EQ(mReports.Count(), 0u);
@@ -204,15 +223,82 @@ TEST_F(IntelDecoderCard, ABusyRuntimeIsWaitedForButNotForEver) {
     EXPECT_EQ(Decode(film, 0, frame), None);
     EXPECT_TRUE(mReports.Wait(1));
 
-    const auto limit = IntelVPL::busyLimit.exchange(std::chrono::milliseconds(20));
     for (const int64_t answer : {MFX_WRN_DEVICE_BUSY, MFX_WRN_VIDEO_PARAM_CHANGED}) {
+        const BusyLimit limit(std::chrono::milliseconds(20));
         Calls::Fail("MFXVideoDECODE_DecodeFrameAsync", {.count = Calls::kEvery}, answer);
         EXPECT_EQ(Decode(film, 0, frame), Failed);
         Calls::Reset();
+        EXPECT_EQ(Decode(film, 0, frame), Failed); // at once: the session has waited long enough
+        EXPECT_EQ(Calls::CallCount("MFXVideoDECODE_DecodeFrameAsync"), 0u);
+        ASSERT_EQ(Begin(film, kPixelFormat_nv12), None);
     }
-    IntelVPL::busyLimit = limit;
     Calls::Fail("MFXVideoDECODE_DecodeFrameAsync", {.count = Calls::kEvery}, MFX_ERR_MORE_SURFACE);
     EXPECT_EQ(Decode(film, 0, frame), Failed);
+}
+
+// All pictures of a session share one limit: behind it nobody waits for the GPU once more.
+TEST_F(IntelDecoderCard, AGPUThatStopsIsWaitedForOnce) {
+    const Film& film = IntraFilm();
+    ASSERT_EQ(Begin(film, kPixelFormat_nv12), None);
+    const BusyLimit limit(std::chrono::seconds(1)); // enough to submit all samples
+    Calls::Delay(VPLRuntime::kDecodePicture, {}, std::chrono::seconds(5));
+    FailureTraces traces;
+    std::atomic<uint64_t> callsBefore = 0;
+    const auto completion = [&, report = mReports.Completion()](CodecErrorType answer,
+                                                                KPixHand pixels) {
+        uint64_t none = 0;
+        callsBefore.compare_exchange_strong(none, Calls::CallCount("MFXVideoCORE_SyncOperation"));
+        report(answer, pixels);
+    };
+    std::vector<Frame> frames;
+    std::vector<KPixHand> pixels;
+    for (size_t i = 0; i < 5; ++i)
+        pixels.push_back(frames.emplace_back(MakeFrame()).Handle());
+    auto samples = DecodeTools::ToSamples(film.stream.samples);
+    samples.resize(frames.size());
+    ASSERT_EQ(mDecoder->DecompressPixelsMultipleSamplesAsync(completion, samples, 162, 90, {},
+                                                             pixels, {}),
+              None);
+    ASSERT_TRUE(mReports.Wait(frames.size()));
+    for (const Frame& frame : frames)
+        EXPECT_TRUE(mReports.Has(frame, Failed));
+    EXPECT_LT(Calls::CallCount("MFXVideoCORE_SyncOperation") - callsBefore, frames.size());
+    EXPECT_EQ(traces.Take().size(), frames.size());
+    EXPECT_EQ(Decode(film, 0, frames[0]), Failed);
+    ASSERT_EQ(Begin(film, kPixelFormat_nv12), None);
+    EXPECT_EQ(Decode(film, 0, frames[0]), None);
+}
+
+// Whatever the GPU still does.
+TEST_F(IntelDecoderCard, AnEndDoesntWaitForAGPUThatHasStopped) {
+    const Film& film = IntraFilm();
+    ASSERT_EQ(Begin(film, kPixelFormat_nv12), None);
+    const BusyLimit limit(std::chrono::hours(1));
+    Calls::Fail("MFXVideoCORE_SyncOperation", {.count = Calls::kEvery}, MFX_WRN_IN_EXECUTION);
+    const Frame frame = MakeFrame();
+    ASSERT_EQ(Decode(film, 0, frame), None);
+    mDecoder.reset();
+    EXPECT_EQ(mReports.Count(), 0u);
+}
+
+// The host's device is gone, the runtime's still works: pictures come by the processor.
+TEST_F(IntelDecoderCard, ALostDeviceCostsNoPicture) {
+    const Film& film = IntraFilm();
+    ASSERT_EQ(Begin(film, kPixelFormat_nv12), None);
+    for (size_t i = 0; i < 3; ++i) {
+        if (i == 1) // within a session
+            GPU()->SetUsable(false);
+        if (i == 2) {
+            Calls::Reset();
+            ASSERT_EQ(Begin(film, kPixelFormat_nv12), None);
+            EXPECT_EQ(Calls::CallCount("clCreateFromD3D11Texture2DKHR"), 0u);
+        }
+        const Frame frame = MakeFrame();
+        ASSERT_EQ(Decode(film, i, frame), None);
+        ASSERT_TRUE(mReports.Wait(i + 1));
+        EXPECT_TRUE(frame.Contents() == ExpectFrame(film.pictures[i].view, frame)) << i;
+    }
+    GPU()->SetUsable(true);
 }
 
 TEST_F(IntelDecoderCard, WithoutAFreeSurfaceSoftwareHasToHelp) {

@@ -4,6 +4,7 @@
 
 #include <quoncore/config.h>
 #include <quoncore/debug.h>
+#include <Session/HostSession.h>
 
 #include <gmock/gmock.h>
 
@@ -80,12 +81,48 @@ class IntelDecoderWithoutGPU : public CodecTest {};
 
 TEST_F(IntelDecoderWithoutGPU, IsRefused) {
     const auto& sets = FilmOf(H264).stream.parameterSets;
+    FailureTraces traces;
     std::shared_ptr<DecompressorBase> decoder;
     ASSERT_EQ(CodecFactory::MakeDecompressor(CodecType::H264, decoder, CodecVendor::Intel), None);
     EXPECT_EQ(
         decoder->BeginDecompression(162, 90, kPixelFormat_nv12, {sets.begin(), sets.end()}, {}),
         InvalidArgument);
+    EXPECT_THAT(traces.Take(), testing::ElementsAre(testing::HasSubstr("No Intel device")));
     EXPECT_EQ(GetHWDecoderCount(CodecVendor::Intel, false), 0);
+}
+
+// Each is left with pictures on their way.
+TEST(IntelDecoderSessions, ADecoderServesTheNextHostSession) {
+    constexpr size_t kPictures = 8;
+    const IVFAMachine machine;
+    const Film& film = FilmOf(H264);
+    const auto& sets = film.stream.parameterSets;
+    const CompressedSamples samples(kPictures, DecodeTools::ToMemory(film.stream.samples[0].data));
+    std::shared_ptr<DecompressorBase> decoder;
+    for (int i = 0; i < 2; ++i) {
+        const Reports reports;
+        std::vector<Samples::Picture> frames;
+        std::vector<KPixHand> pixels;
+        for (size_t picture = 0; picture < kPictures; ++picture)
+            pixels.push_back(frames.emplace_back(kPixelFormat_nv12, 162, 90).Handle());
+        Calls::Delay(VPLRuntime::kDecodePicture, {.count = Calls::kEvery},
+                     std::chrono::milliseconds(20));
+        {
+            const Session::HostSession session;
+            if (!decoder)
+                CodecFactory::MakeDecompressor(CodecType::H264, decoder, CodecVendor::Intel);
+            ASSERT_EQ(decoder->BeginDecompression(162, 90, kPixelFormat_nv12,
+                                                  {sets.begin(), sets.end()}, {}),
+                      None);
+            ASSERT_EQ(decoder->DecompressPixelsMultipleSamplesAsync(reports.Completion(), samples,
+                                                                    162, 90, {}, pixels, {}),
+                      None);
+        }
+        for (const Samples::Picture& frame : frames)
+            EXPECT_TRUE(reports.Has(frame, None) &&
+                        frame.Contents() == ExpectFrame(film.pictures[0].view, frame));
+        Calls::Reset();
+    }
 }
 
 TEST_F(IntelDecoderStarts, RegistersAndNamesItsFormats) {
@@ -138,10 +175,12 @@ TEST_F(IntelDecoderStarts, FormatsSizesAndHeaders) {
         {"no size", CodecType::H264, kPixelFormat_nv12, h264, InvalidArgument, 162, 0},
         {"a negative size", CodecType::H264, kPixelFormat_nv12, h264, InvalidArgument, -162, 90},
     };
+    FailureTraces traces;
     for (const auto& [name, type, format, sets, answer, width, height] : cases) {
         SCOPED_TRACE(name);
         Calls::Reset();
         EXPECT_EQ(Begin(type, format, sets, width, height), answer);
+        EXPECT_EQ(traces.Take().size(), answer == None ? 0u : 1u);
         EXPECT_EQ(GetHWDecoderCount(CodecVendor::Intel, false), answer == None ? 1 : 0);
         EXPECT_EQ(Calls::CallCount("ID3D11Device.CreateTexture2D") > 0, answer == None);
     }
@@ -219,7 +258,9 @@ TEST_F(IntelDecoderStarts, PlacesAreLimited) {
         EXPECT_EQ(Begin(CodecType::H264, kPixelFormat_nv12, sets, width),
                   isUHD ? InvalidArgument : None); // no stream of that size
         others.push_back(HWDecoderSlot::Take(CodecVendor::Intel, isUHD));
+        FailureTraces traces;
         EXPECT_EQ(Begin(CodecType::H264, kPixelFormat_nv12, sets, width), Failed);
+        EXPECT_THAT(traces.Take(), testing::ElementsAre(testing::HasSubstr("limit")));
     }
     mDecoder.reset();
 }

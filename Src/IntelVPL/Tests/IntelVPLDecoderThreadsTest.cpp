@@ -2,7 +2,12 @@
 
 #include <FFmpegBridge/MovingPicture.h>
 
+#include <quoncore/threads.h>
+#include <quoncore/utility.h>
+
 #include <atomic>
+#include <latch>
+#include <semaphore>
 #include <thread>
 
 using namespace FFmpegBridge;
@@ -95,7 +100,97 @@ TEST_P(IntelDecoderThreads, EightDecodersWhileTheInstanceForCopiesIsDropped) {
     EXPECT_EQ(wrong, 0);
 }
 
-// The frames are gone right after the decoder.
+// More tasks than the executor has threads, and each waits there for its pictures: first the task
+// itself, then the decoder.
+TEST_P(IntelDecoderThreads, TasksOfTheHostMayWaitForTheirPictures) {
+    const Film& film = FilmOf(VideoCodec::H264);
+    constexpr int kMostDecoders = 16;
+    const int count = 2 * std::max(kMostDecoders, int(quoncore::utility::CPUCount()));
+    std::counting_semaphore<kMostDecoders> places(kMostDecoders);
+    std::atomic<int> right = 0;
+    std::latch ended(count);
+    for (int i = 0; i < count; ++i)
+        ASSERT_TRUE(quoncore::threads::CreatePreTerminationExecutor()->CallAsync([&] {
+            places.acquire();
+            {
+                Run first, second;
+                const auto decoder = Make(CodecType::H264);
+                const bool isDecoded = BeginWith(*decoder, film) == CodecErrorType::None &&
+                                       first.Decode(*decoder, film) == CodecErrorType::None &&
+                                       first.reports.Wait(first.frames.size()) &&
+                                       BeginWith(*decoder, film) == CodecErrorType::None &&
+                                       second.Decode(*decoder, film) == CodecErrorType::None &&
+                                       BeginWith(*decoder, film) == CodecErrorType::None;
+                right += isDecoded && first.CountWrong(film) + second.CountWrong(film) == 0;
+            }
+            places.release();
+            ended.count_down();
+        }));
+    ended.wait();
+    EXPECT_EQ(right, count);
+}
+
+// An ordinary one, and a completion function is waiting for it.
+TEST_P(IntelDecoderThreads, MayBeDroppedUnderALockThatItsCompletionTakes) {
+    struct Host {
+        std::mutex mutex;
+        std::atomic<int> begun = 0, ended = 0;
+    };
+    const Film& film = FilmOf(VideoCodec::H264);
+    const auto host = std::make_shared<Host>();
+    const auto completion = [host](CodecErrorType, KPixHand) {
+        ++host->begun;
+        host->begun.notify_all();
+        const std::scoped_lock lock(host->mutex);
+        ++host->ended;
+        host->ended.notify_all();
+    };
+    auto decoder = Make(CodecType::H264);
+    ASSERT_EQ(BeginWith(*decoder, film), CodecErrorType::None);
+    {
+        const Run run;
+        const std::scoped_lock lock(host->mutex);
+        ASSERT_EQ(decoder->DecompressPixelsMultipleSamplesAsync(
+                      completion, DecodeTools::ToSamples(film.stream.samples), 162, 90, {},
+                      run.pixels, {}),
+                  CodecErrorType::None);
+        host->begun.wait(0);
+        decoder.reset();
+        EXPECT_EQ(host->ended, 0);
+    }
+    for (int ended = host->ended; ended < host->begun; ended = host->ended)
+        host->ended.wait(ended);
+}
+
+// A sample that is taken while another thread begins anew has its picture reported.
+TEST_P(IntelDecoderThreads, ANewBeginningAnswersAllThatWasTaken) {
+    const Film& film = FilmOf(VideoCodec::H264);
+    const auto sample = DecodeTools::ToMemory(film.stream.samples[0].data);
+    mDecoder = Make(CodecType::H264);
+    std::atomic<bool> isOver = false;
+    std::vector<Frame> frames;
+    size_t taken = 0;
+    std::jthread host([&] {
+        while (!isOver) {
+            const Frame& frame =
+                frames.emplace_back(kPixelFormat_nv12, DecodeTools::kWidth, DecodeTools::kHeight);
+            if (mDecoder->DecompressPixelsMultipleSamplesAsync(mReports.Completion(), {sample}, 162,
+                                                               90, {}, {frame.Handle()},
+                                                               {}) == CodecErrorType::None)
+                ++taken;
+            else
+                std::this_thread::sleep_for(1ms);
+        }
+    });
+    for (int round = 0; round < 40; ++round)
+        ASSERT_EQ(BeginWith(*mDecoder, film), CodecErrorType::None);
+    isOver = true;
+    host.join();
+    ASSERT_EQ(BeginWith(*mDecoder, film), CodecErrorType::None);
+    EXPECT_EQ(mReports.Count(), taken);
+}
+
+// The frames are gone right after the decoder. A completion function that has begun may still run.
 TEST_P(IntelDecoderThreads, ADroppedDecoderWritesNowhere) {
     const Film& film = FilmOf(VideoCodec::H264);
     for (int round = 0; round < 10; ++round) {
@@ -106,9 +201,12 @@ TEST_P(IntelDecoderThreads, ADroppedDecoderWritesNowhere) {
         if (round % 2)
             run.reports.Wait(1);
         decoder.reset();
-        const size_t count = run.reports.Count();
+        std::vector<Bytes> contents;
+        for (const Frame& frame : run.frames)
+            contents.push_back(frame.Contents());
         std::this_thread::sleep_for(1ms);
-        EXPECT_EQ(run.reports.Count(), count);
+        for (size_t i = 0; i < contents.size(); ++i)
+            EXPECT_TRUE(run.frames[i].Contents() == contents[i]) << i;
     }
 }
 

@@ -68,8 +68,10 @@ class MFDecoder : TransformMachine, public CodecTest {
 protected:
     MFDecoder() {
         quoncore::debug::SetTraceLevel("ProResRaw", 10);
-        quoncore::debug::SetTraceSink(
-            [this](int, std::string_view, std::string_view text) { mTraces += text; });
+        quoncore::debug::SetTraceSink([this](int level, std::string_view, std::string_view text) {
+            mTraces += text;
+            mFailures += level <= 5;
+        });
     }
     ~MFDecoder() override { // transforms, samples and starts are balanced
         mDecoder.reset();
@@ -83,14 +85,14 @@ protected:
                          int height = kHeight) {
         if (!mDecoder)
             mDecoder = MakeDecompressor(CodecType::ProResRAW);
-        return mDecoder->BeginDecompression(width, height, format, {}, {});
+        return ExpectReason(mDecoder->BeginDecompression(width, height, format, {}, {}));
     }
     CodecErrorType Decode(const Bytes& frame, int width, int height,
                           const quonmediatypes::PixelFormat& format, KPixHand& output,
                           const std::vector<uint8_t>& settings = {}) {
-        return mDecoder->DecompressPixels(
+        return ExpectReason(mDecoder->DecompressPixels(
             frame.data(), frame.size(), width, height, format, output,
-            {.data = settings.data(), .size = uint32_t(settings.size())});
+            {.data = settings.data(), .size = uint32_t(settings.size())}));
     }
     CodecErrorType Decode(const Bytes& frame, const Picture& picture,
                           const std::vector<uint8_t>& settings = {}) {
@@ -100,6 +102,15 @@ protected:
 
     std::shared_ptr<DecompressorBase> mDecoder;
     std::string mTraces;
+
+private:
+    // One line for each failure.
+    CodecErrorType ExpectReason(CodecErrorType answer) {
+        EXPECT_EQ(std::exchange(mFailures, 0), answer != None);
+        return answer;
+    }
+
+    int mFailures = 0;
 };
 
 } // namespace

@@ -40,12 +40,14 @@ Film MakeFilm(const VideoSettings& settings, int pictures) {
 VideoTransformTest::VideoTransformTest() {
     for (const char* category : kCategories)
         quoncore::debug::SetTraceLevel(category, 10);
-    quoncore::debug::SetTraceSink(
-        [this](int, std::string_view, std::string_view text) { mTraces += text; });
+    quoncore::debug::SetTraceSink([this](int level, std::string_view, std::string_view text) {
+        mTraces += text;
+        mFailures += level <= 5;
+    });
 }
 
 VideoTransformTest::~VideoTransformTest() {
-    mDecoder.reset();
+    EndDecoder();
     quoncore::debug::SetTraceSink({});
     for (const char* category : kCategories)
         quoncore::debug::SetTraceLevel(category, 0);
@@ -57,6 +59,12 @@ VideoTransformTest::~VideoTransformTest() {
         alive.erase(kind);
     }
     EXPECT_EQ(alive, (std::map<std::string, int64_t>()));
+}
+
+void VideoTransformTest::EndDecoder() {
+    if (mDecoder)
+        mDecoder->EndDecompression();
+    mDecoder.reset();
 }
 
 std::shared_ptr<DecompressorBase> VideoTransformTest::Make(CodecType type) {
@@ -74,6 +82,7 @@ CodecErrorType VideoTransformTest::Begin(DecompressorBase& decoder, int width, i
 }
 
 CodecErrorType VideoTransformTest::Begin(const Film& film, const PixelFormat& format) {
+    EndDecoder();
     mDecoder = Make(DecodeTools::TypeOf(film.settings.codec));
     return Begin(*mDecoder, film.settings.width, film.settings.height, format);
 }

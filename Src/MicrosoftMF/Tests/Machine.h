@@ -6,6 +6,7 @@
 #include <DecodeTools.h>
 #include <quoncore/debug.h>
 
+#include <atomic>
 #include <map>
 
 // There before the session starts. Released pictures are spoilt, so that nobody reads them unseen.
@@ -48,7 +49,10 @@ protected:
         return mReports[frame.Handle()];
     }
 
+    void EndDecoder(); // all of its reports have come then
+
     std::shared_ptr<Wendrix::DecompressorBase> mDecoder;
     std::map<KPixHand, std::vector<Wendrix::CodecErrorType>> mReports;
-    std::string mTraces; // of both categories
+    std::string mTraces;            // of both categories
+    std::atomic<int> mFailures = 0; // the lines that hosts ask for
 };

@@ -7,7 +7,9 @@
 #include <quoncore/tracerecorder.h>
 
 #include <gmock/gmock.h>
+#include <Session/HostSession.h>
 
+#include <atomic>
 #include <climits>
 #include <thread>
 
@@ -77,6 +79,7 @@ TEST_F(VideoSessions, SizesAndFormats) {
                   one.answer)
             << one.trace;
         EXPECT_THAT(mTraces, HasSubstr(one.trace));
+        EXPECT_EQ(mFailures.exchange(0), one.answer != None) << one.trace;
         EXPECT_EQ(Count(false), one.answer == None);
     }
     EXPECT_EQ(Make()->BeginDecompression(64, 48, kPixelFormat_nv12, {}, {}), InvalidArgument);
@@ -110,9 +113,11 @@ TEST_F(VideoSessions, WrongCalls) {
     ASSERT_EQ(Begin(film), None);
     const auto samples = ToSamples(film.stream.samples);
     const auto decode = [&](const CompressedSamples& run, size_t outputs, int width = kWidth) {
-        return mDecoder->DecompressPixelsMultipleSamplesAsync(
+        const CodecErrorType answer = mDecoder->DecompressPixelsMultipleSamplesAsync(
             [](CodecErrorType, KPixHand) {}, run, width, kHeight, {},
             std::vector(outputs, frame.Handle()), {});
+        EXPECT_EQ(mFailures.exchange(0), answer != None);
+        return answer;
     };
     EXPECT_EQ(decode({}, 0), Failed);
     EXPECT_EQ(decode(samples, 3), Failed);
@@ -149,6 +154,7 @@ TEST_F(VideoSessions, FramesThatCantTakeThePicture) {
         EXPECT_EQ(frame.Contents(),
                   Frame(frame.Format(), frame.Width(), frame.Height()).Contents());
     }
+    EXPECT_EQ(mFailures, 4);
     EXPECT_THAT(assertions, testing::ElementsAre(
                                 "KPix dimensions should match the received output dimensions"));
 }
@@ -163,6 +169,7 @@ TEST_F(VideoSessions, AnExceptionDoesntKeepAReportBack) {
     mDecoder->EndDecompression();
     quoncore::debug::SetAssertSink({});
     EXPECT_EQ(ReportsOf(frame), std::vector{BackEndFailed});
+    EXPECT_EQ(mFailures, 1);
 }
 
 // Whoever gets an error may dispose of the frames at once.
@@ -185,7 +192,7 @@ TEST_F(VideoSessions, AFailedRunHasReportedItsFrames) {
 
 TEST_F(VideoSessions, AnEndReportsWhatAReleaseDrops) {
     for (const bool isEnded : {true, false}) {
-        mReports.clear();
+        const auto reports = std::make_shared<std::atomic<int>>(0); // one may still be on its way
         ASSERT_EQ(Begin(FilmOnce()), None);
         Calls::Delay("ID3D11DeviceContext.Map", {.count = Calls::kEvery},
                      std::chrono::milliseconds(50));
@@ -193,11 +200,14 @@ TEST_F(VideoSessions, AnEndReportsWhatAReleaseDrops) {
         std::vector<KPixHand> pixels;
         for (const Frame& frame : frames)
             pixels.push_back(frame.Handle());
-        ASSERT_EQ(Decode(FilmOnce(), 0, pixels), None);
+        ASSERT_EQ(mDecoder->DecompressPixelsMultipleSamplesAsync(
+                      [reports](CodecErrorType, KPixHand) { ++*reports; },
+                      ToSamples(FilmOnce().stream.samples), kWidth, kHeight, {}, pixels, {}),
+                  None);
         if (isEnded)
             mDecoder->EndDecompression();
         mDecoder.reset();
-        EXPECT_EQ(mReports[pixels[0]].size() == 4, isEnded);
+        EXPECT_EQ(*reports == 4, isEnded);
     }
 }
 
@@ -264,4 +274,38 @@ TEST_F(VideoSessions, TimesAreTaken) {
                 .count,
             1u)
             << step;
+}
+
+// Each is left with frames on their way.
+TEST(VideoHostSessions, ADecoderServesTheNextOne) {
+    const TransformMachine machine;
+    const Film film = MakeFilm(SmallFilm(FFmpegBridge::VideoCodec::H264), 4);
+    quoncore::proplist::PropList properties;
+    properties.SetValue("DecodeWidth", kWidth);
+    properties.SetValue("DecodeHeight", kHeight);
+    std::shared_ptr<DecompressorBase> decoder;
+    for (int i = 0; i < 2; ++i) {
+        const auto good = std::make_shared<std::atomic<int>>(0);
+        std::vector<Samples::Picture> frames;
+        std::vector<KPixHand> pixels;
+        for (size_t picture = 0; picture < film.stream.samples.size(); ++picture)
+            pixels.push_back(frames.emplace_back(kPixelFormat_nv12, kWidth, kHeight).Handle());
+        Calls::Delay("ID3D11DeviceContext.Map", {.count = Calls::kEvery},
+                     std::chrono::milliseconds(20));
+        {
+            const Session::HostSession session;
+            if (!decoder)
+                CodecFactory::MakeDecompressor(CodecType::H264, decoder,
+                                               CodecVendor::MediaFoundation);
+            ASSERT_EQ(
+                decoder->BeginDecompression(kWidth, kHeight, kPixelFormat_nv12, {}, properties),
+                None);
+            ASSERT_EQ(decoder->DecompressPixelsMultipleSamplesAsync(
+                          [good](CodecErrorType answer, KPixHand) { *good += answer == None; },
+                          ToSamples(film.stream.samples), kWidth, kHeight, {}, pixels, {}),
+                      None);
+        }
+        EXPECT_EQ(*good, 4);
+        Calls::Reset();
+    }
 }

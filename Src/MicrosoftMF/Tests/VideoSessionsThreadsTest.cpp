@@ -3,8 +3,12 @@
 
 #include <FFmpegBridge/MovingPicture.h>
 
+#include <quoncore/threads.h>
+#include <quoncore/utility.h>
+
 #include <atomic>
 #include <latch>
+#include <semaphore>
 #include <thread>
 
 using namespace DecodeTools;
@@ -33,6 +37,7 @@ struct FilmRun {
             [this](CodecErrorType answer, KPixHand) {
                 failed += answer != None;
                 ++reported;
+                reported.notify_all();
             },
             samples, frames[0].Width(), frames[0].Height(), {}, pixels, {});
     }
@@ -135,6 +140,70 @@ TEST_F(VideoSessionsThreads, CompletionsMayUseTheirDecoder) {
                   None);
         isDone.wait(false);
     }
+}
+
+// More tasks than the executors have threads, and each waits there for its frames: first the task
+// itself, then the decoder.
+TEST_F(VideoSessionsThreads, TasksOfTheHostMayWaitForTheirFrames) {
+    using namespace quoncore::threads;
+    constexpr int kMostDecoders = 18;
+    const int count = 2 * std::max(kMostDecoders, int(quoncore::utility::CPUCount()));
+    for (const AsyncExecutorPtr& executor :
+         {GetCPUBoundExecutor(), CreatePreTerminationExecutor()}) {
+        std::counting_semaphore<kMostDecoders> places(kMostDecoders);
+        std::atomic<int> right = 0;
+        std::latch ended(count);
+        for (int i = 0; i < count; ++i)
+            ASSERT_TRUE(executor->CallAsync([&] {
+                places.acquire();
+                {
+                    FilmRun first, second;
+                    const auto decoder = Make();
+                    bool isDecoded = Begin(*decoder, kWidth, kHeight) == None &&
+                                     first.Decode(*decoder, mSamples) == None;
+                    for (size_t reported = first.reported; isDecoded && reported < kPictures;
+                         reported = first.reported)
+                        first.reported.wait(reported);
+                    isDecoded &= second.Decode(*decoder, mSamples) == None;
+                    decoder->EndDecompression();
+                    right += isDecoded && first.IsRight(mFilm) && second.IsRight(mFilm);
+                }
+                places.release();
+                ended.count_down();
+            }));
+        ended.wait();
+        EXPECT_EQ(right, count);
+    }
+}
+
+// An ordinary one, and a completion function is waiting for it.
+TEST_F(VideoSessionsThreads, MayBeDroppedUnderALockThatItsCompletionTakes) {
+    struct Host {
+        std::mutex mutex;
+        std::atomic<int> begun = 0, ended = 0;
+    };
+    const auto host = std::make_shared<Host>();
+    const auto completion = [host](CodecErrorType, KPixHand) {
+        ++host->begun;
+        host->begun.notify_all();
+        const std::scoped_lock lock(host->mutex);
+        ++host->ended;
+        host->ended.notify_all();
+    };
+    auto decoder = Make();
+    ASSERT_EQ(Begin(*decoder, kWidth, kHeight), None);
+    {
+        const FilmRun run;
+        const std::scoped_lock lock(host->mutex);
+        ASSERT_EQ(decoder->DecompressPixelsMultipleSamplesAsync(completion, mSamples, kWidth,
+                                                                kHeight, {}, run.pixels, {}),
+                  None);
+        host->begun.wait(0);
+        decoder.reset();
+        EXPECT_EQ(host->ended, 0);
+    }
+    host->ended.wait(0);
+    EXPECT_EQ(host->begun, 1);
 }
 
 // The host frees what completion functions use.

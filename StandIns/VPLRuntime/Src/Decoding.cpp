@@ -138,12 +138,7 @@ std::optional<PictureTarget> Decoding::FindMemory(const mfxFrameSurface1& surfac
     if (surface.Info.FourCC != mSurfaceFormat || surface.Info.Width < mFormat.width ||
         surface.Info.Height < mFormat.height)
         return std::nullopt;
-    std::optional<PictureTarget> memory = FindPicture(surface, mAllocator);
-    if (memory) {
-        memory->width = mFormat.width;
-        memory->height = mFormat.height;
-    }
-    return memory;
+    return FindPicture(surface, mAllocator);
 }
 
 mfxStatus Decoding::DecodeFrame(mfxBitstream& sample, mfxFrameSurface1& surface,
@@ -196,8 +191,13 @@ bool Decoding::IsGood(const DecodedSample& decoded) const {
 }
 
 void Decoding::Write(Decoded decoded) {
-    if (!IsGood(decoded.sample) || !CopyPlanes(decoded.sample.picture.view, decoded.target.memory))
+    const PictureTarget& surface = decoded.target.memory;
+    PictureTarget picture = surface;
+    picture.width = mFormat.width;
+    picture.height = mFormat.height;
+    if (!IsGood(decoded.sample) || !CopyPlanes(decoded.sample.picture.view, picture))
         return;
+    RepeatEdges(surface, picture.width, picture.height);
     decoded.target.use.End();
     decoded.target.promise.Finish(MFX_ERR_NONE);
 }

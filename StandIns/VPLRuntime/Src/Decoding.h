@@ -57,7 +57,7 @@ public:
 private:
     // Where a picture goes; nowhere when the sample has none to give.
     struct Target {
-        FFmpegBridge::PictureTarget memory;
+        FFmpegBridge::PictureTarget memory; // the whole surface
         SyncPoints::Promise promise;
         SurfaceUse use; // ends first
     };

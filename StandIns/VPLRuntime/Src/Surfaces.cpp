@@ -3,6 +3,7 @@
 #include <Direct3D11/Machine.h>
 
 #include <atomic>
+#include <cstring>
 
 namespace VPLRuntime {
 
@@ -85,6 +86,26 @@ PictureTarget CropPicture(PictureTarget picture, const mfxFrameInfo& frames) {
     picture.width = frames.CropW;
     picture.height = frames.CropH;
     return picture;
+}
+
+void RepeatEdges(const PictureTarget& surface, int width, int height) {
+    for (int plane = 0; plane < 2; ++plane) {
+        const PlaneSize picture = SizeOfPlane(surface.format, width, height, plane);
+        const PlaneSize whole = SizeOfPlane(surface.format, surface.width, surface.height, plane);
+        const size_t column = SizeOfPlane(surface.format, 1, 1, plane).rowBytes;
+        const auto rowAt = [&](int row) {
+            return surface.planes[size_t(plane)] + row * surface.rowSteps[size_t(plane)];
+        };
+        for (int row = 0; row < picture.rows; ++row)
+            for (size_t end = picture.rowBytes; end < whole.rowBytes; end += column) {
+                uint8_t* const next = rowAt(row) + end;
+                std::memcpy(next, next - column, column);
+                if (surface.format == kY210) // two pixels: the second one is the last
+                    std::memcpy(next, next + column / 2, sizeof(uint16_t));
+            }
+        for (int row = picture.rows; row < whole.rows; ++row)
+            std::memcpy(rowAt(row), rowAt(row - 1), whole.rowBytes);
+    }
 }
 
 SurfaceUse::SurfaceUse(mfxFrameSurface1& surface) : mSurface(&surface) {

@@ -21,6 +21,10 @@ std::optional<FFmpegBridge::PictureTarget> FindPicture(const mfxFrameSurface1& s
 FFmpegBridge::PictureTarget CropPicture(FFmpegBridge::PictureTarget picture,
                                         const mfxFrameInfo& frames);
 
+// Fills the surface beyond a picture of this size as hardware does, with its last column and row:
+// programs may count what the stream cuts off.
+void RepeatEdges(const FFmpegBridge::PictureTarget& surface, int width, int height);
+
 // The program sees that the surface is in use, and leaves it alone.
 class SurfaceUse {
 public:
