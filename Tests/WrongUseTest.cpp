@@ -1,5 +1,6 @@
 // What every decompressor owes a host that calls it wrongly: an answer, no success without a
 // picture, and no memory written but the buffer's.
+#include "FailureTraces.h"
 #include "KindTest.h"
 
 #include <Samples/Coding.h>
@@ -40,6 +41,20 @@ protected:
     Samples::Stream mStream;
 };
 
+class Refusals : public WrongUse {}; // of large pictures, too
+
+class Compressors : MachineWithHardware, public CodecTest {};
+
+// Completions tell of runs, and ProRes RAW tells of each step of the system's transforms.
+std::vector<Samples::Kind> KindsThatTellOnce() {
+    std::vector<Samples::Kind> kinds = Samples::Kinds();
+    std::erase_if(kinds, [](const Samples::Kind& kind) {
+        return kind.road != Samples::Road::SingleFrames || kind.type == CodecType::ProResRAW ||
+               kind.type == CodecType::ProResRAWHQ;
+    });
+    return kinds;
+}
+
 } // namespace
 
 TEST_P(WrongUse, BuffersOfOtherFormatsAndSizes) {
@@ -58,6 +73,86 @@ TEST_P(WrongUse, BuffersOfOtherFormatsAndSizes) {
     }
     const Picture right(decompressor.Format(), mStream.width, mStream.height);
     EXPECT_EQ(decompressor.Decode(mStream.frames.front(), right), CodecErrorType::None);
+}
+
+TEST_P(Refusals, AreTracedOnce) {
+    Samples::BegunDecompressor decompressor(GetParam(), mStream);
+    const Samples::Frame& frame = mStream.frames.front();
+    const auto picture = [&](int width, int height) {
+        return Picture(decompressor.Format(), width, height);
+    };
+    const int width = mStream.width, height = mStream.height;
+    const struct {
+        const char* name;
+        Samples::Frame frame;
+        Picture buffer;
+        int width, height;
+    } cases[] = {
+        {"the right call", frame, picture(width, height), width, height},
+        {"no frame", {}, picture(width, height), width, height},
+        {"a small buffer", frame, picture(2, 2), width, height},
+        {"no size", frame, picture(width, height), 0, 0},
+        {"another size", frame, picture(3 * width, 5 * height), 3 * width, 5 * height},
+        {"a third of the frame",
+         {frame.begin(), frame.begin() + ptrdiff_t(frame.size() / 3)},
+         picture(width, height),
+         width,
+         height},
+        {"another file", Samples::Frame(1000, 'x'), picture(width, height), width, height},
+    };
+    FailureTraces traces;
+    for (const auto& c : cases) {
+        const CodecErrorType answer =
+            decompressor.Decode({&c.frame, 1}, {&c.buffer, 1}, c.width, c.height);
+        const std::vector<std::string> lines = traces.Take();
+        EXPECT_EQ(lines.size(), answer == CodecErrorType::None ? 0 : 1)
+            << c.name << ", answer " << int(answer) << ": " << testing::PrintToString(lines);
+    }
+    if (!GetParam().makeResident)
+        return;
+    const Samples::Frame& cut = cases[5].frame;
+    const Picture host(kPixelFormat_bgra, width, height);
+    EXPECT_EQ(Samples::ConvertToHostFrame(GetParam().makeResident(mStream, frame), host), 0);
+    EXPECT_LT(Samples::ConvertToHostFrame(GetParam().makeResident(mStream, cut), host), 0);
+    const std::vector<std::string> lines = traces.Take();
+    EXPECT_EQ(lines.size(), 1) << testing::PrintToString(lines);
+}
+
+TEST_F(Compressors, TraceRefusalsOnce) {
+    constexpr int kWidth = 64, kHeight = 48;
+    FailureTraces traces;
+    int refusals = 0;
+    const auto expectTrace = [&](const char* what, CodecErrorType answer) {
+        const std::vector<std::string> lines = traces.Take();
+        refusals += answer != CodecErrorType::None;
+        EXPECT_EQ(lines.size(), answer == CodecErrorType::None ? 0 : 1)
+            << what << ", answer " << int(answer) << ": " << testing::PrintToString(lines);
+    };
+    for (const CodecType type : kCodecTypes) {
+        const auto compressor = MakeCompressor(type);
+        traces.Take(); // most codecs have none
+        if (!compressor)
+            continue;
+        SCOPED_TRACE("codec " + std::to_string(int(type)));
+        const auto compress = [&](const char* what, const Picture& picture, size_t bytes) {
+            std::shared_ptr<quoncore::allocator::RecycledMemory> output;
+            size_t size = 0;
+            expectTrace(what, compressor->CompressPixels(bytes > 0 ? picture.Row(0) : nullptr,
+                                                         bytes, picture.RowStep(), output, size));
+        };
+        const Picture picture(kPixelFormat_bgra, kWidth, kHeight);
+        compress("before the beginning", picture, picture.Size());
+        PixelFormats formats;
+        compressor->GetSupportedPixelFormats(formats);
+        const PixelFormat format = formats.empty() ? kPixelFormat_bgra : formats.front();
+        expectTrace("no size", compressor->BeginCompression(0, 0, false, 100, format, {}));
+        compress("a picture of no size", picture, picture.Size());
+        expectTrace("no parameters",
+                    compressor->BeginCompression(kWidth, kHeight, false, 100, format, {}));
+        compress("no pixels", picture, 0);
+        compress("few pixels", picture, 100);
+    }
+    EXPECT_GT(refusals, 30);
 }
 
 TEST_P(WrongUse, CallsOutOfTurnAndWithoutAnything) {
@@ -125,3 +220,5 @@ TEST_P(WrongUse, CompletionsMayDropTheDecompressor) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Codecs, WrongUse, testing::ValuesIn(SmallKinds()), KindTestName);
+
+INSTANTIATE_TEST_SUITE_P(Codecs, Refusals, testing::ValuesIn(KindsThatTellOnce()), KindTestName);

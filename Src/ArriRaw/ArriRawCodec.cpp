@@ -117,11 +117,16 @@ CodecErrorType ArriRawDecompressor::DecompressPixels(const void* data, size_t si
     if (!mCommandQueue)
         return Fail(kRefused, "Decompression was not begun");
 
-    const ArriRaw::Chain chain =
-        mInitializer.SetupProcessingChain(frame->metadata, frame->settings, uint32_t(width),
-                                          uint32_t(height), Platform::Cpu::platformId());
+    ArriRaw::Chain chain;
+    try {
+        chain = mInitializer.SetupProcessingChain(frame->metadata, frame->settings, uint32_t(width),
+                                                  uint32_t(height), Platform::Cpu::platformId());
+    } catch (const Result& missing) {
+        Fail(CodecErrorType::Exception, missing.msg());
+        throw;
+    }
     if (chain.empty())
-        return Fail(kRefused, "No processing chain");
+        return Fail(kRefused, "No processing chain; \"ArriRawInitialize\" tells why");
     SamplePointer sample;
     if (const Result made = MakeSample(*frame, data, size, sample); !made)
         return Fail(kRefused, "No sample: ", made.msg());

@@ -84,7 +84,7 @@ int32_t ConvertToGPUFrame(const ArriRawDecodeParams* params, const Guid& frameRe
     const auto completion = QueryCompletionEventFrame(target);
     const std::shared_ptr<Dravik::Device> device = completion->GetDevice();
     if (!params || !device)
-        return Tarvel::kResult_Failed;
+        return Fail(params ? "The target has no device" : "The frame has no parameters");
     const auto memory = Query<Tarvel::IGPUVideoFrameMemoryAccess>(target);
     const auto rows = Query<Tarvel::IVideoFrame2DPixelMemoryAccess>(target);
     void* const pixels = memory->GetDeviceAddress();

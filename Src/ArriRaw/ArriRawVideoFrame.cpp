@@ -2,6 +2,7 @@
 
 #include "ArriRaw/ArriRawConversion.h"
 #include "Framework/GPUDevices.h"
+#include "Framework/Trace.h"
 #include "Wendrix/GPURenderers.h"
 
 #include <Pelmora/Pelmora.h>
@@ -74,8 +75,10 @@ VideoFrameRef MakeArriRawVideoFrame(const PixelFormat& format, uint32_t width, u
 int32_t CreateArriRawVideoFrame(VideoFrameRef& frame, PixelFormat format, uint32_t width,
                                 uint32_t height, const PixelAspectRatio& ratio,
                                 const color::ColorSpace& colorSpace, const Guid& renderer) {
-    if (!Pelmora::IsGPUAccelerationAvailable())
+    if (!Pelmora::IsGPUAccelerationAvailable()) {
+        WENDRIX_TRACE(7, "Wendrix", "No GPU acceleration for ARRI RAW frames");
         return Tarvel::kResult_Unsupported;
+    }
     frame = MakeArriRawVideoFrame(format, width, height, ratio, colorSpace, renderer);
     return Tarvel::kResult_Success;
 }

@@ -121,9 +121,15 @@ Stages MakeStages(MetadataPointer metadata, const ArriRawChainSettings& settings
         Trace("ArriRawDecoder did not return any output capabilities");
         return {};
     }
-    if (settings.keepDecoderColorSpace == 0 &&
-        !AddStage(stages, MakeColorConverter(metadata), metadata))
+    if (settings.keepDecoderColorSpace != 0)
+        return stages;
+    const FactoryPointer converter = MakeColorConverter(metadata);
+    if (!converter)
         return {};
+    if (!AddStage(stages, converter, metadata)) {
+        Trace("ColorSpaceConverter did not return any output capabilities");
+        return {};
+    }
     return stages;
 }
 
@@ -149,12 +155,16 @@ Chain MakeInstances(const Stages& stages, const UUID& platform, bool isHde) {
         const UUID& output = staysOnCpu ? cpu : platform;
         SharedPtr<Transform::ITransformAbstraction> abstraction;
         SharedPtr<Transform::ITransformInstance> instance;
-        if (!stages[i].factory->makeAbstraction(stages[i].output, abstraction) || !abstraction)
+        if (!stages[i].factory->makeAbstraction(stages[i].output, abstraction) || !abstraction) {
+            Trace("A transform can't be prepared");
             return {};
+        }
         CheckTransfer(*abstraction, input, platform, "Cpu to GPU");
         CheckTransfer(*abstraction, platform, output, "GPU to CPU");
-        if (!abstraction->makeInstance(input, output, output, 0, instance) || !instance)
+        if (!abstraction->makeInstance(input, output, output, 0, instance) || !instance) {
+            Trace("A transform can't run there");
             return {};
+        }
         chain.push_back(instance);
     }
     return chain;

@@ -1,5 +1,6 @@
 #include "CanonRaw/CanonSDKRuntime.h"
 
+#include "Framework/Features.h"
 #include "Framework/GPUDevices.h"
 #include "Framework/Trace.h"
 #include "Wendrix/GPURenderers.h"
@@ -35,8 +36,10 @@ bool InitializeOnOpenCL(CanonSdkState& state) {
         return false;
     const Dravik::DeviceHandles& handles = device->GetHandles();
     state.openCLDevice = handles.openCLDevice;
-    state.openCLDevices = {handles.openCLContext.get(), &state.openCLDevice, 1,
-                           handles.openCLQueue.get()};
+    state.openCLContext = handles.openCLContext;
+    state.openCLQueue = handles.openCLQueue;
+    state.openCLDevices = {state.openCLContext.get(), &state.openCLDevice, 1,
+                           state.openCLQueue.get()};
     return CrmInitializeSDKWithDevice(CRM_INITIALIZE_OPENCL, &state.openCLDevices) == CRM_OK;
 }
 
@@ -76,7 +79,7 @@ uint32_t MakeGPUMask(CrmDeviceKind mode) {
 bool IsCanonGPURenderer(const Guid& renderer) {
     return renderer == kRenderer_CUDA ||
            (renderer == kRenderer_OpenCL &&
-            quonappsupport::feature::IsFeatureEnabled("EnableCanonRAWHardwareDebayerOpenCL"));
+            quonappsupport::feature::IsFeatureEnabled(kFeature_CanonRawOnOpenCL));
 }
 
 CanonSdkState::~CanonSdkState() {
@@ -136,16 +139,16 @@ bool CanonSDKRuntime::Begin(const Guid& renderer) {
 }
 
 std::shared_ptr<Dravik::Device> CanonSDKRuntime::FindDebayerDevice() const {
-    if (!IsCanonGPURenderer(mState.renderer))
+    if (mState.mode == CRM_DEVICE_CPU || !IsCanonGPURenderer(mState.renderer))
         return nullptr;
-    switch (mState.mode) {
-    case CRM_DEVICE_CUDA:
-        return GetPrimaryDeviceForFramework(DeviceFramework::CUDA);
-    case CRM_DEVICE_OPENCL:
-        return GetPrimaryDeviceForFramework(DeviceFramework::OpenCL);
-    default:
-        return nullptr;
-    }
+    const bool isCUDA = mState.mode == CRM_DEVICE_CUDA;
+    const auto device =
+        GetPrimaryDeviceForFramework(isCUDA ? DeviceFramework::CUDA : DeviceFramework::OpenCL);
+    // When the SDK's card has left, another one may be the first. Its memory is out of reach.
+    const bool isSDKs =
+        device && (isCUDA ? device->GetIndex() == mState.cudaOrdinal
+                          : device->GetHandles().openCLContext == mState.openCLContext);
+    return isSDKs ? device : nullptr;
 }
 
 } // namespace Wendrix

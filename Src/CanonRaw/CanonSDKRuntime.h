@@ -11,6 +11,9 @@
 #include <memory>
 #include <mutex>
 
+struct _cl_context;
+struct _cl_command_queue;
+
 namespace Dravik {
 class Device;
 }
@@ -42,6 +45,8 @@ struct CanonSdkState {
 
     CrmOpenCLDevices openCLDevices;
     _cl_device_id* openCLDevice = nullptr;
+    std::shared_ptr<_cl_context> openCLContext; // the SDK uses both after the device has left
+    std::shared_ptr<_cl_command_queue> openCLQueue;
 
     // Debayers every frame of the process, one after the other.
     CrmProcessRef globalReference = nullptr;

@@ -1,9 +1,31 @@
 #include "Wendrix/DecompressorBase.h"
 
+#include "Framework/Failure.h"
+
 namespace Wendrix {
 
 using quoncore::classref::InterfaceRef;
 using quonmediatypes::PixelFormat;
+
+namespace {
+
+// For operations that a codec doesn't have.
+CodecErrorType Refuse(std::string_view operation) {
+    return Framework::Fail("Wendrix", CodecErrorType::Failed, "this decompressor has no ",
+                           operation);
+}
+
+CodecErrorType AnswerException() {
+    try {
+        throw;
+    } catch (const std::exception& exception) {
+        return Framework::Fail("Wendrix", CodecErrorType::Exception, exception.what());
+    } catch (...) { // an SDK's own, whose reason the codec has traced
+        return CodecErrorType::Exception;
+    }
+}
+
+} // namespace
 
 bool DecompressorBase::SupportsSharedContext() {
     return false;
@@ -14,32 +36,33 @@ bool DecompressorBase::Initialize() {
 
 CodecErrorType DecompressorBase::BeginDecompression(int, int, PixelFormat, const CodecParameters&,
                                                     const quoncore::proplist::PropList&) {
-    return CodecErrorType::Failed;
+    return Refuse("BeginDecompression");
 }
 
 CodecErrorType DecompressorBase::SetSharedContext(
     std::shared_ptr<quoncore::utility::detail::SharedAsVirtualBase> context) {
     context.reset(); // whoever doesn't use it must not keep it alive
-    return CodecErrorType::Failed;
+    return Refuse("SetSharedContext");
 }
 
 CodecErrorType DecompressorBase::GetSupportedOutputs(DecompressorOutputs&) {
-    return CodecErrorType::Failed;
+    return Refuse("GetSupportedOutputs");
 }
 
 CodecErrorType DecompressorBase::GetSupportedPixelFormats(PixelFormats&) {
-    return CodecErrorType::Failed;
+    return Refuse("GetSupportedPixelFormats");
 }
 
 InterfaceRef<Pelmora::IVideoFrame>
 DecompressorBase::DecompressToVideoFrame(const KrSDKKPixCreatorSuite*, const void*, size_t,
                                          PerFrameSettings) {
+    Refuse("DecompressToVideoFrame");
     return {};
 }
 
 CodecErrorType DecompressorBase::DecompressPixels(const void*, size_t, int, int, PixelFormat,
                                                   KPixHand&, PerFrameSettings) {
-    return CodecErrorType::Failed;
+    return Refuse("DecompressPixels");
 }
 
 CodecErrorType DecompressorBase::DecompressPixelsWithSettings(const void* data, size_t size,
@@ -49,7 +72,7 @@ CodecErrorType DecompressorBase::DecompressPixelsWithSettings(const void* data, 
     try {
         return DecompressPixels(data, size, width, height, format, output, settings);
     } catch (...) {
-        return CodecErrorType::Exception;
+        return AnswerException();
     }
 }
 
@@ -59,12 +82,13 @@ CodecErrorType DecompressorBase::DecompressPixelsAsync(const Completion& complet
                                                        KPixHand& output,
                                                        PerFrameSettings settings) {
     if (!completion)
-        return CodecErrorType::InvalidArgument;
+        return Framework::Fail("Wendrix", CodecErrorType::InvalidArgument,
+                               "a frame without a completion");
     CodecErrorType result;
     try {
         result = DecompressPixels(data, size, width, height, format, output, settings);
     } catch (...) {
-        result = CodecErrorType::Exception;
+        result = AnswerException();
     }
     completion(result, output); // outside the try: a throwing completion must not be called twice
     return result;
@@ -75,7 +99,7 @@ CodecErrorType DecompressorBase::DecompressPixelsMultipleSamplesAsync(const Comp
                                                                       int, PixelFormat,
                                                                       const std::vector<KPixHand>&,
                                                                       PerFrameSettings) {
-    return CodecErrorType::Failed;
+    return Refuse("DecompressPixelsMultipleSamplesAsync");
 }
 
 void DecompressorBase::EndDecompression() {}

@@ -1,5 +1,7 @@
 #include "Wendrix/FeatureSwitches.h"
 
+#include "Framework/Features.h"
+
 #include <quonappsupport/feature.h>
 
 namespace Wendrix {
@@ -68,6 +70,8 @@ const Feature kFeatures[] = {
      "$$$/Talvane/Brantel/BetaFeature/kIsProResRawPluginSdkEnabledDescription=This feature adds "
      "support for Apple's new ProResRAW SDK and dynamic plugins.",
      "QUONFM-11644", 0, 1},
+    {kFeature_CanonRawOnOpenCL, 0, "Canon RAW on OpenCL",
+     "Debayer Canon RAW on the GPU when the renderer is OpenCL.", "", 0, 0},
 };
 
 } // namespace

@@ -2,6 +2,8 @@
 // pixels: the parameters that the host decodes them with.
 #pragma once
 
+#include "Framework/Trace.h"
+
 #include <Tarvel/HardwareResident.h>
 
 #include <any>
@@ -24,8 +26,10 @@ public:
     int32_t SetDecodeParams(std::any params) override {
         const auto* const given = std::any_cast<std::shared_ptr<Params>>(&params);
         mParams = given ? *given : nullptr;
-        if (!mParams)
+        if (!mParams) {
+            TraceIn("Wendrix", 5, "no parameters of a ", Frame::kInterfaceName);
             return Tarvel::kResult_Failed;
+        }
         const auto& sample = mParams->compressedSample;
         mSampleSize = sample && sample->Data() ? int32_t(sample->Size()) : 0;
         return Tarvel::kResult_Success;

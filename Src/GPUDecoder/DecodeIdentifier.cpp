@@ -15,6 +15,12 @@ class Hash {
 public:
     void Add(std::string_view text) { UpdateHashState(mState, text.data(), text.size()); }
     void Add(const Guid& guid) { UpdateHashState(mState, guid.GuidToBytes().data(), sizeof(Guid)); }
+    void Add(const quonmediatypes::color::ColorSpace& colors) {
+        Add(colors.primaries);
+        Add(colors.transfer);
+        Add(colors.matrix);
+        Add(colors.fullRange);
+    }
     template<typename Number>
     requires(std::is_arithmetic_v<Number> || std::is_enum_v<Number>) void Add(Number number) {
         UpdateHashState(mState, &number, sizeof(number));
@@ -31,12 +37,18 @@ private:
 Guid MakeSourceIdentifier(const DecodeSource& source, const OutputPicture& output) {
     Hash hash;
     hash.Add("HWDecoderFrame");
-    hash.Add(source.header.source);
+    const DecodeSourceHeader& header = source.header;
+    hash.Add(header.source);
+    hash.Add(header.firstFrameNumber);
+    hash.Add(header.payloadSize); // a file may grow: its last group lacked what others refer to
+    hash.Add(header.isVideoRange & 1);
+    hash.Add(header.isBT709 & 1);
     const quonmediatypes::Rect bounds = source.frame->GetBounds();
     hash.Add(bounds.Width());
     hash.Add(bounds.Height());
     hash.Add(source.frame->GetPixelAspectRatio().ToDouble());
     hash.Add(source.frame->GetFieldType());
+    hash.Add(source.frame->GetColorSpace());
     hash.Add(output.width);
     hash.Add(output.height);
     hash.Add(output.ratio.ToDouble());

@@ -17,7 +17,8 @@ struct OutputPicture {
     quonmediatypes::Point origin;
 };
 
-// Of a video in this form. Who asks for another size must not get the frames of this one.
+// Of a group in this form. Who asks for another size, or reads the group in another way, must not
+// get the frames of this one.
 quoncore::utility::Guid MakeSourceIdentifier(const DecodeSource& source,
                                              const OutputPicture& output);
 // Of one picture.

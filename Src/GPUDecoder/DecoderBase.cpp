@@ -35,9 +35,9 @@ PendingFrame AttachFutureEvent(const VideoFrameRef& frame) {
     return {frame, std::move(completion)};
 }
 
-int32_t Refuse(const char* reason) {
-    WENDRIX_TRACE(4, kCategory, reason);
-    return Tarvel::kResult_Failed;
+int32_t Refuse(int32_t answer, const char* reason) {
+    WENDRIX_TRACE(4, kCategory, reason << " (" << answer << ")");
+    return answer;
 }
 
 } // namespace
@@ -51,7 +51,8 @@ int32_t DecoderBase::Initialize() {
     if (!mExecutor) // tasks of a former one would still run when this object goes
         mExecutor = quoncore::threads::CreateSubExecutor(quoncore::threads::CreateIOBoundExecutor(),
                                                          kConcurrency);
-    return mExecutor ? Tarvel::kResult_Success : Tarvel::kResult_Failed;
+    return mExecutor ? Tarvel::kResult_Success
+                     : Refuse(Tarvel::kResult_Failed, "No executor for decode requests");
 }
 
 void DecoderBase::TerminateAndFlush() {
@@ -72,11 +73,12 @@ int32_t DecoderBase::Decode(const VideoFrameRef& source, VideoFrameRef& output, 
     const std::optional<DecodeSource> group = ReadDecodeSource(source);
     const std::shared_ptr<Dravik::Device> device = mDevice.lock();
     if (!group || !device || !mExecutor)
-        return Refuse(!group ? "Decode request refused: the source is shorter than its header says"
+        return Refuse(Tarvel::kResult_Failed,
+                      !group ? "Decode request refused: the source is shorter than its header says"
                       : !device ? "Decode request refused: the device has gone"
                                 : "Decode request refused: the decoder isn't initialized");
     if (IsExecutorStopping())
-        return kResult_Stopping;
+        return Refuse(kResult_Stopping, "Decode request refused: the decoder has ended");
 
     constexpr int64_t kLowest = -std::numeric_limits<int64_t>::max(); // one below has no opposite
     const boost::rational<int64_t> time(std::max(timeNumerator, kLowest),
@@ -98,8 +100,8 @@ int32_t DecoderBase::Decode(const VideoFrameRef& source, VideoFrameRef& output, 
                                  key, identifier, sourceIdentifier, Guid::CreateUnique(), device});
         const bool isNeeded = mPendingFrames.Insert(frame, identifier, *cache);
         if (isNeeded && !mExecutor->CallAsync([request = std::move(request)] { request->Run(); }))
-            return IsExecutorStopping() ? kResult_Stopping
-                                        : Refuse("Decode request failed to enqueue");
+            return Refuse(IsExecutorStopping() ? kResult_Stopping : Tarvel::kResult_Failed,
+                          "Decode request failed to enqueue");
     }
     output = frame.frame;
     return Tarvel::kResult_Success;
@@ -114,8 +116,9 @@ int32_t DecoderBase::CreateOutputFrame(const VideoFrameRef& source, const Output
         picture.height, picture.ratio, picture.fieldType, picture.origin, source->GetColorSpace(),
         0, 0, GetFrameMemorySize(uint64_t(picture.width), uint64_t(picture.height)), nullptr, {},
         false);
-    if (status >= 0)
-        frame = AttachFutureEvent(made);
+    if (status < 0)
+        return Refuse(status, "Decode request refused: no frame for the picture");
+    frame = AttachFutureEvent(made);
     return status;
 }
 

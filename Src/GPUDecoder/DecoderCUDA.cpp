@@ -174,8 +174,10 @@ DecoderCUDA::Owner<Handle> DecoderCUDA::Own(Handle handle, std::shared_ptr<void>
 void DecoderCUDA::DecodeGOP(const std::shared_ptr<const DecodeRequest>& request) {
     const quoncore::debug::TraceAlwaysScoper scope(kCategory, 6, "DecodeGOP");
     const std::span<const std::byte> stream = request->source.stream;
-    if (stream.size() > std::numeric_limits<uint32_t>::max())
-        return; // more than the driver takes
+    if (stream.size() > std::numeric_limits<uint32_t>::max()) {
+        WENDRIX_TRACE(4, kCategory, "DecoderCUDA - No driver takes " << stream.size() << " bytes");
+        return;
+    }
     const uint64_t place =
         uint64_t(request->frameNumber) - uint64_t(request->source.header.firstFrameNumber);
     if (mShortGroup && place >= mShortGroup->pictures &&
@@ -321,8 +323,12 @@ void DecoderCUDA::CopyNV12(PictureCopy& copy) const {
     std::shared_ptr<Dravik::Event> event;
     {
         const Dravik::ScopedExclusiveAccess access(device, "DecoderCUDA");
-        if (CopySurfaceToFrame(device, mapped, frame) < 0)
+        if (const int32_t status = CopySurfaceToFrame(device, mapped, frame); status < 0) {
+            WENDRIX_TRACE(4, kCategory,
+                          "DecoderCUDA - Copying picture " << copy.frameNumber
+                                                           << " failed: " << status);
             return;
+        }
         event = device->GetCommandQueue().RecordEvent();
     }
     copy.delivery.DeliverDecodedFrame(event);

@@ -24,7 +24,7 @@ public:
     static bool IsAvailable(const std::shared_ptr<Dravik::Device>& device);
     static bool CanDecode(const std::shared_ptr<Dravik::Device>& device,
                           const quonmediatypes::Rect& frame, int64_t frameDuration, uint32_t codec);
-    static bool LoadCuvid(); // the first answer stays
+    static bool LoadCuvid(); // whether the library is there
 
     void TerminateAndFlush() override;
     bool IsStopped() const { return IsExecutorStopping(); }

@@ -1,5 +1,7 @@
 #include "GPUDecoder/DecoderLibrary.h"
 
+#include <mutex>
+
 namespace Wendrix::GPUDecoder {
 
 std::shared_ptr<const DecoderLibrary> DecoderLibrary::Load() {
@@ -28,10 +30,17 @@ std::shared_ptr<const DecoderLibrary> DecoderLibrary::Load() {
     return isComplete ? library : nullptr;
 }
 
-const std::shared_ptr<const DecoderLibrary>& GetDecoderLibrary() {
+std::shared_ptr<const DecoderLibrary> GetDecoderLibrary() {
+    struct Loaded {
+        std::mutex mutex;
+        std::shared_ptr<const DecoderLibrary> library;
+    };
     // Never destroyed: devices may leave, and end their decoders, while the process ends.
-    static const auto& library = *new std::shared_ptr(DecoderLibrary::Load());
-    return library;
+    static Loaded& loaded = *new Loaded;
+    const std::scoped_lock lock(loaded.mutex);
+    if (!loaded.library)
+        loaded.library = DecoderLibrary::Load();
+    return loaded.library;
 }
 
 } // namespace Wendrix::GPUDecoder

@@ -35,7 +35,8 @@ struct DecoderLibrary {
     void Destroy(CUvideoctxlock lock) const { cuvidCtxLockDestroy(lock); }
 };
 
-// The process's one, which the first call loads.
-const std::shared_ptr<const DecoderLibrary>& GetDecoderLibrary();
+// The process's one, once it is there. Each call looks for a missing one: the driver may come
+// between two sessions of the host.
+std::shared_ptr<const DecoderLibrary> GetDecoderLibrary();
 
 } // namespace Wendrix::GPUDecoder

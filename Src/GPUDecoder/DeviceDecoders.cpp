@@ -1,5 +1,6 @@
 #include "GPUDecoder/DeviceDecoders.h"
 
+#include "Framework/Trace.h"
 #include "GPUDecoder/DecoderCUDA.h"
 
 #include <map>
@@ -59,8 +60,11 @@ using namespace GPUDecoder;
 
 std::shared_ptr<Decoder>
 Decoder::GetOrCreateDeviceDecoder(const std::shared_ptr<Dravik::Device>& device) {
-    if (!IsDecoderAvailable(device) || device->IsShuttingDown())
+    if (!IsDecoderAvailable(device) || device->IsShuttingDown()) {
+        WENDRIX_TRACE(4, "GPU264Decode",
+                      "No decoder: no CUDA device, no driver for it, or the device leaves");
         return nullptr;
+    }
     if (const auto known = FindDeviceDecoder(*device); known && *known && !(*known)->IsStopped())
         return *known;
     auto made = std::make_shared<DecoderCUDA>(device);

@@ -6,6 +6,7 @@
 
 #include <Dravik/CommandQueue.h>
 #include <Dravik/DeviceMemory.h>
+#include <Dravik/ReleaseRequests.h>
 #include <quoncore/codeprofiler.h>
 #include <quoncore/exceptions.h>
 #include <Tarvel/GPUFrames.h>
@@ -35,6 +36,28 @@ using MemoryPointer = std::shared_ptr<void>;
 std::mutex gDecodersMutex;
 std::map<uint64_t, std::shared_ptr<DeviceDecoder>> gDecoders; // by the device's identity
 
+std::mutex gSupportMutex;
+std::map<Guid, bool> gSupport; // by renderer; empty until somebody asks
+
+// The device leaves.
+void DropDecoder(uint64_t identity) {
+    decltype(gDecoders)::node_type dropped; // ends after the lock
+    const std::scoped_lock lock(gDecodersMutex);
+    dropped = gDecoders.extract(identity);
+}
+
+// The number of the registration; 0 without a device.
+uint32_t RegisterReleaseRequest(const DevicePointer& device) {
+    if (!device)
+        return 0;
+    return device->GetReleaseRequests()->Register(
+        [identity = device->GetIdentity()](uint64_t request) -> uint64_t {
+            if (request == Dravik::ReleaseRequests::kEverything)
+                DropDecoder(identity);
+            return 0;
+        });
+}
+
 template<typename... Parts>
 int32_t Fail(int32_t answer, const Parts&... parts) {
     constexpr int kLevel = 5;
@@ -57,9 +80,8 @@ int32_t Decode(SonyRAWDecoder& decoder, const DevicePointer& device,
     const auto decodeTo = [&](void* address) {
         const CodecErrorType answer = decoder.DecodeIntoBuffer(
             params, bounds.right, bounds.bottom, {.pixels = address, .size = uint32_t(bytes)});
-        return answer == CodecErrorType::None
-                   ? 0
-                   : Fail(Tarvel::kResult_Failed, "the decoder answered ", int(answer));
+        return answer == CodecErrorType::None ? Tarvel::kResult_Success
+                                              : Tarvel::kResult_Failed; // which it has traced
     };
 
     if (device->GetFramework() == DeviceFramework::OpenCL) {
@@ -73,7 +95,9 @@ int32_t Decode(SonyRAWDecoder& decoder, const DevicePointer& device,
     const int32_t decoded = decodeTo(memory->GetHostAddress());
     const int32_t unmapped = memory->Unmap();
     pixels = MemoryPointer(memory, memory->GetDeviceAddress());
-    return decoded < 0 ? decoded : unmapped;
+    if (decoded < 0 || unmapped >= 0)
+        return decoded;
+    return Fail(unmapped, "the device doesn't take the memory back: ", unmapped);
 }
 
 // The table in device memory, a value in the first of each texel's four floats.
@@ -97,8 +121,10 @@ int32_t BindTable(DeviceDecoder& shared, const DevicePointer& device,
         return Fail(Tarvel::kResult_NoMemory, "no device memory for the look-up table");
     if (!shared.table)
         shared.table = Dravik::LoadTexture(device, kProgram, "inLUT", kClamp, kLinear, 0);
-    return Dravik::BindTexture(device, shared.table, table, 0, kColumns * kTexelBytes, kColumns,
-                               kRows, kPixelFormat_BGrx, 0);
+    const int32_t bound =
+        Dravik::BindTexture(device, shared.table, table, 0, kColumns * kTexelBytes, kColumns, kRows,
+                            kPixelFormat_BGrx, 0);
+    return bound < 0 ? Fail(bound, "the look-up table isn't bound: ", bound) : bound;
 }
 
 const std::shared_ptr<const Dravik::Kernel>&
@@ -169,6 +195,7 @@ int32_t Convert(const SonyRawDecodeParams* params, const Tarvel::VideoFrameRef& 
     if (!destination)
         return Fail(Tarvel::kResult_Failed, "no GPU frame of floats: ", target->GetPixelFormat());
 
+    const Dravik::ScopedReservation reservation(device); // a device that leaves waits for the end
     const auto shared = GetDecoderForDevice(device);
     const std::scoped_lock lock(shared->lock);
     MemoryPointer pixels, table;
@@ -196,18 +223,35 @@ int32_t Convert(const SonyRawDecodeParams* params, const Tarvel::VideoFrameRef& 
 
 } // namespace
 
+DeviceDecoder::DeviceDecoder(const DevicePointer& device)
+    : requests(device ? device->GetReleaseRequests() : nullptr),
+      registration(RegisterReleaseRequest(device)), decoder(device) {}
+
+DeviceDecoder::~DeviceDecoder() {
+    if (requests)
+        requests->Remove(registration);
+}
+
 std::shared_ptr<DeviceDecoder> GetDecoderForDevice(const DevicePointer& device) {
     const std::scoped_lock lock(gDecodersMutex);
     if (!device)
         return gDecoders.empty() ? std::make_shared<DeviceDecoder>(nullptr)
                                  : gDecoders.begin()->second;
-    std::shared_ptr<DeviceDecoder>& decoder = gDecoders[device->GetIdentity()];
-    if (!decoder || !decoder->decoder.HasSDK())
-        decoder = std::make_shared<DeviceDecoder>(device);
-    return decoder;
+    if (const auto known = gDecoders.find(device->GetIdentity());
+        known != gDecoders.end() && known->second->decoder.HasSDK())
+        return known->second;
+    auto made = std::make_shared<DeviceDecoder>(device);
+    // Asked behind the registration: a device that begins to leave now has its request answered.
+    if (!device->IsShuttingDown())
+        gDecoders[device->GetIdentity()] = made;
+    return made;
 }
 
 void Terminate() {
+    {
+        const std::scoped_lock lock(gSupportMutex);
+        gSupport.clear(); // the next session may find another card
+    }
     decltype(gDecoders) decoders; // end after the lock
     const std::scoped_lock lock(gDecodersMutex);
     decoders.swap(gDecoders);
@@ -245,15 +289,14 @@ namespace Wendrix {
 using quoncore::utility::Guid;
 
 bool IsSonyRawGPUDecodeAvailable(const Guid& renderer) {
-    static const std::map<Guid, bool> answers = [] {
-        std::map<Guid, bool> found{{kRenderer_Software, false}};
+    const std::scoped_lock lock(SonyRaw::gSupportMutex);
+    std::map<Guid, bool>& support = SonyRaw::gSupport;
+    if (support.empty())
         for (const Guid& asked :
              {kRenderer_OpenCL, kRenderer_CUDA, kRenderer_Metal, kRenderer_Fourth})
-            found[asked] = SonyRaw::QueryRendererSupport(asked);
-        return found;
-    }();
-    const auto answer = answers.find(renderer);
-    return answer != answers.end() && answer->second;
+            support[asked] = SonyRaw::QueryRendererSupport(asked);
+    const auto answer = support.find(renderer);
+    return answer != support.end() && answer->second;
 }
 
 } // namespace Wendrix

@@ -17,7 +17,13 @@ namespace Wendrix::SonyRaw {
 // What all frames of a device share. Decoder, texture and kernels serve one frame at a time: the
 // lock is held from the decode to the launch.
 struct DeviceDecoder {
-    explicit DeviceDecoder(const std::shared_ptr<Dravik::Device>& device) : decoder(device) {}
+    explicit DeviceDecoder(const std::shared_ptr<Dravik::Device>& device);
+    ~DeviceDecoder();
+    DeviceDecoder(const DeviceDecoder&) = delete;
+    DeviceDecoder& operator=(const DeviceDecoder&) = delete;
+
+    const std::shared_ptr<Dravik::ReleaseRequests> requests; // of the device; may be empty
+    const uint32_t registration;                             // with them
 
     std::mutex lock;
     SonyRAWDecoder decoder;
@@ -26,8 +32,9 @@ struct DeviceDecoder {
     std::shared_ptr<const Dravik::Kernel> convertWithMatrix;
 };
 
-// Made with the first frame of the device, and kept until Terminate. Without a device any of them
-// will do; if there is none, the new one isn't kept.
+// Made with the first frame of the device, and kept until the device leaves or Terminate. One that
+// is made for a device that leaves isn't kept. Without a device any of them will do; if there is
+// none, the new one isn't kept either.
 std::shared_ptr<DeviceDecoder> GetDecoderForDevice(const std::shared_ptr<Dravik::Device>& device);
 
 bool QueryRendererSupport(const quoncore::utility::Guid& renderer);

@@ -3,6 +3,7 @@
 #include "ArriRaw/ArriRawUtils.h"
 #include "ArriRaw/ProcessingChain.h"
 #include "CodecTest.h"
+#include "FailureTraces.h"
 #include "Recording.h"
 #include "Wendrix/GPURenderers.h"
 
@@ -79,9 +80,10 @@ protected:
     }
 
     VideoFrameRef MakeTarget(const PixelFormat& format, int width = kWidth,
-                             DeviceFramework framework = DeviceFramework::CUDA) {
+                             DeviceFramework framework = DeviceFramework::CUDA,
+                             int height = kHeight) {
         VideoFrameRef target;
-        Tarvel::CreateGPUVideoFrame(target, mDevices[framework], format, width, kHeight, {},
+        Tarvel::CreateGPUVideoFrame(target, mDevices[framework], format, width, height, {},
                                     FieldType::Progressive, {}, {}, 0, 0, 0, nullptr, {}, false);
         return target;
     }
@@ -203,8 +205,13 @@ TEST_F(ArriRawVideoFrameTest, RefusesWhatDoesNotFit) {
     const auto params = MakeParams(recording, kRenderer_CUDA);
     const VideoFrameRef frame = MakeFrame(params, kRenderer_CUDA);
     const VideoFrameRef host = MakeHostFrame(kPixelFormat_bgra);
+    FailureTraces traces;
     const auto expectFailure = [&](const std::shared_ptr<ArriRawDecodeParams>& changed) {
-        EXPECT_EQ(ConvertToCPU(MakeFrame(changed, kRenderer_CUDA), host), kFailed);
+        const VideoFrameRef wrong = MakeFrame(changed, kRenderer_CUDA);
+        traces.Take();
+        EXPECT_EQ(ConvertToCPU(wrong, host), kFailed);
+        const std::vector<std::string> lines = traces.Take();
+        EXPECT_EQ(lines.size(), 1) << testing::PrintToString(lines);
         EXPECT_EQ(MemoryOf(host)[0], 0);
     };
     EXPECT_EQ(ConvertToGPU(frame, MakeTarget(kPixelFormat_GPU32f, kWidth + 1)), kFailed);
@@ -229,6 +236,13 @@ TEST_F(ArriRawVideoFrameTest, RefusesWhatDoesNotFit) {
     changed = std::make_shared<ArriRawDecodeParams>(*params);
     changed->monochrome = true;
     expectFailure(changed);
+    VideoFrameRef taller; // than what the transforms deliver
+    CreateArriRawVideoFrame(taller, kPixelFormat_GPU32f, kWidth, kHeight + 1, {}, {},
+                            kRenderer_CUDA);
+    Query<Tarvel::IHardwareResidentVideoFrame>(taller)->SetDecodeParams(params);
+    EXPECT_EQ(ConvertToGPU(taller, MakeTarget(kPixelFormat_GPU32f, kWidth, DeviceFramework::CUDA,
+                                              kHeight + 1)),
+              kFailed);
     Recording cut = Record(kHde12);
     cut.bytes.pop_back(); // which the decoder on the device finds last
     expectFailure(MakeParams(cut, kRenderer_CUDA));

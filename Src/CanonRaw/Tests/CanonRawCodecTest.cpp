@@ -164,6 +164,14 @@ TEST_F(CanonRawCodec, WithoutACardOrItsMemoryInSoftware) {
     Pelmora::ForceGPUAcceleration(false); // the user switched it off meanwhile
     EXPECT_EQ(decode(), expected);
     Pelmora::ForceGPUAcceleration({});
+    const auto other = Dravik::SoftwareDevice::Register({.index = 1});
+    card.Device()->SetUsable(false);
+    EXPECT_EQ(mRuntime->FindDebayerDevice(), nullptr) << "the SDK runs on the first card";
+    EXPECT_EQ(decode(), expected);
+    other->Unregister();
+    const Card returned(kRenderer_CUDA);
+    EXPECT_EQ(mRuntime->FindDebayerDevice(), returned.Device());
+    EXPECT_EQ(decode(), expected);
     End();
 }
 

@@ -9,7 +9,6 @@
 #include <cstring>
 
 using namespace Wendrix;
-using namespace quonappsupport::feature;
 using quoncore::allocator::RecycledMemory;
 using quoncore::utility::Guid;
 
@@ -76,10 +75,7 @@ Card::~Card() {
         mDevice->Unregister();
 }
 
-CanonRawTest::CanonRawTest()
-    : mOpenCLFeature(kOpenCLFeature, FeatureStage::Beta, "", "", "",
-                     VisibilityInAllClientApps::Hidden, EnablementChanges::AtOnce,
-                     DefaultEnablement::Enabled) {
+CanonRawTest::CanonRawTest() {
     quonappsupport::feature::SetFeatureEnabled(kOpenCLFeature, true);
     Calls::Reset();
     CanonRawSDK::TakeCreatedReferences();

@@ -69,7 +69,6 @@ protected:
     CodecErrorType Decode(const Recording& recording, const Picture& picture,
                           const Wendrix::PerFrameSettings& settings);
 
-    const quonappsupport::feature::BetaFeature mOpenCLFeature; // as the host declares it
     std::optional<Wendrix::CanonSDKRuntime> mRuntime;
     std::shared_ptr<Wendrix::CanonRawDecompressor> mDecompressor;
 };

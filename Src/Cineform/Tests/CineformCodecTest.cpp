@@ -79,6 +79,21 @@ TEST_F(CineformCodec, AnySampleInEveryFormatAndSize) {
     decompressor->EndDecompression();
 }
 
+TEST_F(CineformCodec, RGBHasTheMatrixOfSDThere) {
+    constexpr int kSDHeight = 576;
+    const Bytes sample = MakeSample("gbrp12le", kWidth, kSDHeight);
+    const auto decompressor = Begin(kWidth, kSDHeight);
+    for (const int factor : {1, 2, 4}) {
+        const int width = kWidth / factor, height = kSDHeight / factor;
+        const Picture pixels(kPixelFormat_yuy2, width, height);
+        ASSERT_EQ(Decompress(*decompressor, sample, width, height, kPixelFormat_yuy2, pixels),
+                  CodecErrorType::None);
+        EXPECT_GT(PSNR(pixels.ConvertedTo(kPixelFormat_bgra),
+                       Samples::Reduced(Samples::DrawFrame(0, kWidth, kSDHeight), factor)),
+                  33);
+    }
+}
+
 // Whole groups of rows are coded; what fills up the last one isn't part of the picture.
 TEST_F(CineformCodec, FewerRowsAreShownThanCoded) {
     constexpr int kShown = kHeight - 6;
@@ -88,9 +103,10 @@ TEST_F(CineformCodec, FewerRowsAreShownThanCoded) {
     const Picture all(kPixelFormat_v211, kWidth, kHeight), shown(kPixelFormat_v211, kWidth, kShown);
     ASSERT_EQ(Decompress(*Begin(), sample, kWidth, kHeight, kPixelFormat_v211, all),
               CodecErrorType::None);
-    const auto place = std::ranges::search(sample, kFrameNumber);
-    ASSERT_FALSE(place.empty());
-    std::ranges::copy(kShownHeight, place.begin());
+    const auto place =
+        std::search(sample.begin(), sample.end(), std::begin(kFrameNumber), std::end(kFrameNumber));
+    ASSERT_NE(place, sample.end());
+    std::ranges::copy(kShownHeight, place);
     ASSERT_EQ(Decompress(*Begin(kWidth, kShown), sample, kWidth, kShown, kPixelFormat_v211, shown),
               CodecErrorType::None);
     for (int y = 0; y < kShown; ++y)

@@ -1,12 +1,14 @@
 #include "DNxFilm.h"
 
 #include <Calls/Calls.h>
+#include <DNxSDK/DNxSDK.h>
 #include <quoncore/debug.h>
 #include <Samples/FFmpegCodec.h>
 
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <dlfcn.h>
 
 using namespace Wendrix;
 using namespace quonmediatypes;
@@ -14,6 +16,10 @@ using namespace quonmediatypes;
 namespace {
 
 constexpr int kWidth = 322, kHeight = 177;
+
+// What the last encoder was made from.
+DNX_CompressedFormat gFrame;
+DNX_RawFormat gPicture;
 
 class DNxHDCompressor : public DNxTest {
 protected:
@@ -30,6 +36,43 @@ protected:
 };
 
 } // namespace
+
+// Stands before the SDK's own entry, which it calls.
+int32_t DNX_CreateEncoder(const DNX_CompressedFormat* compressed, const DNX_RawFormat* raw,
+                          const DNX_EncodeOptions* options, DNX_Encoder** encoder) {
+    gFrame = *compressed;
+    gPicture = *raw;
+    static const auto create =
+        reinterpret_cast<decltype(&DNX_CreateEncoder)>(dlsym(RTLD_NEXT, "DNX_CreateEncoder"));
+    return create(compressed, raw, options, encoder);
+}
+
+// Not every SDK can tell them from the samples.
+TEST_F(DNxHDCompressor, TheSDKHearsOfAlphaAndFields) {
+    constexpr int32_t kStraight = DNX_ALPHA_STRAIGHT, kPremultiplied = DNX_ALPHA_PREMULTIPLIED;
+    const struct {
+        int id;
+        PixelFormat format;
+        int32_t hasAlpha, alphaKind, pictureAlphaKind, fieldLayout;
+    } cases[] = {
+        {1272, kPixelFormat_bgra, 1, kStraight, kStraight, DNX_PROGRESSIVE},
+        {1272, kPixelFormat_bgrp, 1, kPremultiplied, kPremultiplied, DNX_PROGRESSIVE},
+        {1272, kPixelFormat_bgrx, 0, kStraight, kStraight, DNX_PROGRESSIVE},
+        {1271, kPixelFormat_VUp7, 1, kPremultiplied, kPremultiplied, DNX_PROGRESSIVE},
+        {1238, kPixelFormat_vup7, 1, kPremultiplied, kStraight, DNX_PROGRESSIVE},
+        {1243, kPixelFormat_uyv7, 0, kStraight, kStraight, DNX_INTERLACED},
+        {1260, kPixelFormat_VUYA, 1, kStraight, kStraight, DNX_INTERLACED},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.id << " " << c.format);
+        BeginCompression(c.id, c.format, 1920, 1080);
+        EXPECT_EQ(gFrame.alphaPresence, c.hasAlpha);
+        EXPECT_EQ(gFrame.isPremultiplied, c.alphaKind == kPremultiplied);
+        EXPECT_EQ(gFrame.alphaKind, c.alphaKind);
+        EXPECT_EQ(gPicture.alphaKind, c.pictureAlphaKind);
+        EXPECT_EQ(gPicture.fieldLayout, c.fieldLayout);
+    }
+}
 
 TEST_F(DNxHDCompressor, EveryFormatThatSuitsTheId) {
     const struct {

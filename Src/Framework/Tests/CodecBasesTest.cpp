@@ -1,8 +1,12 @@
 #include "Wendrix/CodecFactory.h"
 
+#include <quoncore/debug.h>
+
 #include <gtest/gtest.h>
 
 #include <stdexcept>
+#include <string>
+#include <vector>
 
 using namespace Wendrix;
 
@@ -21,9 +25,24 @@ struct ThrowingDecompressor : DecompressorBase {
     }
 };
 
+class CodecBases : public testing::Test {
+protected:
+    CodecBases() {
+        quoncore::debug::SetTraceLevel("Wendrix", 5);
+        quoncore::debug::SetTraceSink(
+            [this](int, std::string_view, std::string_view text) { mTraces.emplace_back(text); });
+    }
+    ~CodecBases() override {
+        quoncore::debug::SetTraceSink({});
+        quoncore::debug::SetTraceLevel("Wendrix", 0);
+    }
+
+    std::vector<std::string> mTraces;
+};
+
 } // namespace
 
-TEST(CodecBases, WhatACodecDoesNotImplementAnswersFailure) {
+TEST_F(CodecBases, WhatACodecDoesNotImplementAnswersFailure) {
     const auto compressor = std::make_shared<PlainCompressor>();
     PixelFormats formats;
     std::shared_ptr<quoncore::allocator::RecycledMemory> buffer;
@@ -62,6 +81,9 @@ TEST(CodecBases, WhatACodecDoesNotImplementAnswersFailure) {
     EXPECT_EQ(context.use_count(), 1);
 
     EXPECT_FALSE(decompressor->DecompressToVideoFrame(nullptr, "", 1, {}));
+    constexpr size_t kReserved = 3; // which no host calls
+    EXPECT_EQ(mTraces.size(),
+              std::size(compressorAnswers) - kReserved + std::size(decompressorAnswers) + 1);
     EXPECT_TRUE(decompressor->Initialize());
     EXPECT_FALSE(decompressor->SupportsSharedContext());
     EXPECT_FALSE(decompressor->Reserved12());
@@ -74,7 +96,7 @@ TEST(CodecBases, WhatACodecDoesNotImplementAnswersFailure) {
     EXPECT_EQ(decompressor->TraceIdentifier(), int64_t(5) << 40);
 }
 
-TEST(CodecBases, WhatADecodeThrowsBecomesAnAnswerThatIsReportedOnce) {
+TEST_F(CodecBases, WhatADecodeThrowsBecomesAnAnswerThatIsReportedOnce) {
     const auto decompressor = std::make_shared<ThrowingDecompressor>();
     KPixHand pixels = nullptr;
     EXPECT_EQ(decompressor->DecompressPixelsWithSettings("", 1, 1, 1, {}, pixels, {}),
@@ -90,6 +112,7 @@ TEST(CodecBases, WhatADecodeThrowsBecomesAnAnswerThatIsReportedOnce) {
         "", 1, 1, 1, {}, pixels, {});
     EXPECT_EQ(answer, CodecErrorType::Exception);
     EXPECT_EQ(calls, 1);
+    EXPECT_EQ(mTraces, std::vector<std::string>(2, "damaged\r\n"));
 
     const auto throwOnce = [&](CodecErrorType, KPixHand) {
         ++calls;

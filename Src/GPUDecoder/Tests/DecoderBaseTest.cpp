@@ -1,5 +1,6 @@
 #include "GPUDecoding.h"
 
+#include <quoncore/debug.h>
 #include <quoncore/exceptions.h>
 #include <Tarvel/FrameCache.h>
 
@@ -75,8 +76,34 @@ TEST_F(GPUDecoding, FramesOfAnotherFormAreOthers) {
         EXPECT_EQ(std::count(frames.begin(), frames.end(), frame), 0);
         frames.push_back(frame);
     }
-    source = MakeSource({.source = Guid::CreateUnique()});
-    EXPECT_EQ(GetColor(Get(decoder, 1)), kRed); // no neighbour of another video's
+}
+
+// No neighbour's picture from before the change.
+TEST_F(GPUDecoding, GroupsReadInAnotherWayAreOthers) {
+    DecoderBaseTest decoder(device);
+    ASSERT_EQ(decoder.Initialize(), 0);
+    constexpr size_t kSize = sizeof(DecodeSourceHeader) + 8;
+    const DecodeSourceHeader header{.source = Guid::CreateUnique(), .payloadSize = 8};
+    const auto ask = [&](const auto& change) {
+        DecodeSourceHeader changed = header;
+        change(changed);
+        source = MakeSource(changed, kSize);
+        return GetColor(Get(decoder, 1));
+    };
+    source = MakeSource(header, kSize);
+    EXPECT_EQ(GetColor(Get(decoder, 0)), kRed);
+    decoder.FinishGroup();
+    EXPECT_EQ(ask([](auto&) {}), kGreen);
+    EXPECT_EQ(ask([](auto& other) { other.unused[0] = 1; }), kGreen);
+    EXPECT_EQ(ask([](auto& other) { other.isVideoRange = other.isBT709 = 2; }), kGreen);
+
+    EXPECT_EQ(ask([](auto& other) { other.firstFrameNumber = 1; }), kRed);
+    EXPECT_EQ(ask([](auto& other) { other.isVideoRange = 1; }), kRed);
+    EXPECT_EQ(ask([](auto& other) { other.isBT709 = 1; }), kRed);
+    EXPECT_EQ(ask([](auto& other) { other.source = Guid::CreateUnique(); }), kRed);
+    EXPECT_EQ(ask([](auto& other) { other.payloadSize = 7; }), kRed);
+    source = MakeSource(header, kSize, {.primaries = 9});
+    EXPECT_EQ(GetColor(Get(decoder, 1)), kRed);
 }
 
 // Without a picture a frame is blue to its last byte, whatever went wrong.
@@ -125,16 +152,26 @@ TEST_F(GPUDecoding, RefusesWithoutAnOutput) {
     const VideoFrameRef before = MakeSource();
     VideoFrameRef output = before;
     DecoderBaseTest decoder(device);
-    EXPECT_EQ(Decode(decoder, source, output, {}), kFailed); // not initialized
+    int reasons = 0;
+    quoncore::debug::SetTraceLevel("GPU264Decode", 4);
+    quoncore::debug::SetTraceSink([&](int, std::string_view, std::string_view) { ++reasons; });
+    const auto refuse = [&](const VideoFrameRef& group, const Wanted& wanted = {}) {
+        reasons = 0;
+        const int32_t answer = Decode(decoder, group, output, wanted);
+        EXPECT_EQ(reasons, 1);
+        EXPECT_EQ(output, before);
+        return answer;
+    };
+    EXPECT_EQ(refuse(source), kFailed); // not initialized
     ASSERT_EQ(decoder.Initialize(), 0);
 
     constexpr size_t kHeader = sizeof(DecodeSourceHeader);
-    EXPECT_EQ(Decode(decoder, MakeSource({}, kHeader - 1), output, {}), kFailed);
-    EXPECT_EQ(Decode(decoder, MakeSource({.payloadSize = 9}, kHeader + 8), output, {}), kFailed);
-    EXPECT_EQ(Decode(decoder, MakeSource({.payloadSize = ~uint64_t(0)}), output, {}), kFailed);
-    EXPECT_EQ(Decode(decoder, source, output, {.width = 0}), kNoMemory);
+    EXPECT_EQ(refuse(MakeSource({}, kHeader - 1)), kFailed);
+    EXPECT_EQ(refuse(MakeSource({.payloadSize = 9}, kHeader + 8)), kFailed);
+    EXPECT_EQ(refuse(MakeSource({.payloadSize = ~uint64_t(0)})), kFailed);
+    EXPECT_EQ(refuse(source, {.width = 0}), kNoMemory);
     device->Fail(Dravik::DeviceCall::Allocate);
-    EXPECT_EQ(Decode(decoder, source, output, {}), kNoMemory);
+    EXPECT_EQ(refuse(source), kNoMemory);
     EXPECT_THROW(Decode(decoder, {}, output, {}), quoncore::config::NullPtrException);
     EXPECT_THROW(Decode(decoder, Get(decoder, 0), output, {}), quoncore::config::NullPtrException);
     EXPECT_EQ(output, before);
@@ -143,11 +180,12 @@ TEST_F(GPUDecoding, RefusesWithoutAnOutput) {
     decoder.TerminateAndFlush();
     EXPECT_EQ(decoder.Initialize(), 0); // it has ended for good
     output = before;
-    EXPECT_EQ(Decode(decoder, source, output, {}), kStopping);
+    EXPECT_EQ(refuse(source), kStopping);
     device->Unregister();
     device.reset();
-    EXPECT_EQ(Decode(decoder, source, output, {}), kFailed);
-    EXPECT_EQ(output, before);
+    EXPECT_EQ(refuse(source), kFailed);
+    quoncore::debug::SetTraceSink({});
+    quoncore::debug::SetTraceLevel("GPU264Decode", 0);
 }
 
 TEST_F(GPUDecoding, DecodesAGroupOnce) {

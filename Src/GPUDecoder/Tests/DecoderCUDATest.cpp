@@ -174,8 +174,14 @@ TEST(DecoderCUDA, TellsWhichStreamsADeviceDecodes) {
 
     EXPECT_TRUE(Decoder::IsDecoderAvailable(old.device));
     EXPECT_FALSE(Decoder::IsDecoderAvailable(other.device));
+    int reasons = 0;
+    quoncore::debug::SetTraceLevel("GPU264Decode", 4);
+    quoncore::debug::SetTraceSink([&](int, std::string_view, std::string_view) { ++reasons; });
     EXPECT_EQ(Decoder::GetOrCreateDeviceDecoder(other.device), nullptr);
     EXPECT_EQ(Decoder::GetOrCreateDeviceDecoder(nullptr), nullptr);
+    EXPECT_EQ(reasons, 2);
+    quoncore::debug::SetTraceSink({});
+    quoncore::debug::SetTraceLevel("GPU264Decode", 0);
 }
 
 TEST(DecoderCUDA, FramesHaveTheFormatOfTheVideo) {

@@ -14,11 +14,12 @@
 
 // A group without pictures.
 inline Tarvel::VideoFrameRef MakeSource(const Wendrix::DecodeSourceHeader& header = {},
-                                        size_t size = sizeof(Wendrix::DecodeSourceHeader)) {
+                                        size_t size = sizeof(Wendrix::DecodeSourceHeader),
+                                        const quonmediatypes::color::ColorSpace& colors = {}) {
     const auto memory = quoncore::allocator::RecycledMemory::Create(size);
     std::memcpy(memory->Data(), &header, std::min(size, sizeof(header)));
     Tarvel::VideoFrameRef source;
-    Tarvel::CreateCompressedVideoFrame(source, memory, 16, 16, {}, {}, {});
+    Tarvel::CreateCompressedVideoFrame(source, memory, 16, 16, {}, {}, colors);
     return source;
 }
 

@@ -211,5 +211,5 @@ TEST_F(HWVendors, FeatureSwitchesAskTheHostEveryTime) {
     }
     EXPECT_TRUE(EnableMkv());
     EXPECT_FALSE(EnableHEVCInlineMuxingOnMac());
-    EXPECT_EQ(quonappsupport::feature::ListFeatures().size(), 8u);
+    EXPECT_EQ(quonappsupport::feature::ListFeatures().size(), 9u);
 }

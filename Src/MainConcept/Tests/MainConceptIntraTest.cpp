@@ -309,6 +309,29 @@ TEST_F(MainConceptIntra, FramesThatReferToOthersFail) {
     EXPECT_EQ(picture.Contents(), before);
 }
 
+// Cameras mark frames as full range that aren't.
+TEST_F(MainConceptIntra, TheHostMayKnowTheRangeBetter) {
+    const auto decode = [&](const char* fullRangeFlag, bool isLegalRange) {
+        const Bytes frame = RunTool(
+            "ffmpeg -v error -f lavfi -i testsrc2=s=320x176 -frames:v 1 -pix_fmt yuv422p10le "
+            "-c:v libx264 -bsf:v h264_metadata=video_full_range_flag=" +
+            std::string(fullRangeFlag) + " -f h264 -");
+        mDecoder = MakeDecoder(CodecType::AVCIntra);
+        quoncore::proplist::PropList properties;
+        properties.SetValue("DecodeParameter_InterpretClipAsLegalRange", isLegalRange);
+        EXPECT_EQ(mDecoder->BeginDecompression(320, 176, {}, MakeMainConceptIntraCodecParams(0),
+                                               properties),
+                  CodecErrorType::None);
+        const Picture picture(kPixelFormat_bgra, 320, 176);
+        EXPECT_EQ(Decode(frame, picture), CodecErrorType::None);
+        return picture.Contents();
+    };
+    const Bytes expected = decode("0", false);
+    EXPECT_NE(decode("1", false), expected);
+    EXPECT_EQ(decode("1", true), expected);
+    EXPECT_EQ(decode("0", true), expected);
+}
+
 // Of 4:2:2 formats it follows from the chroma format.
 TEST_F(MainConceptIntra, TheDecoderHearsOfTheDepth) {
     const VideoSettings settings = IntraFilm(H264);

@@ -39,10 +39,14 @@ constexpr Coding kCodings[] = {
     {"ProRes4444, interlaced", CodecType::ProRes4444, "yuva444p10le", "+ildct"}};
 
 // The encoder codes BT.709, but leaves the matrix open.
-Bytes MakeFrame(const Coding& coding) {
-    Bytes frame = Samples::EncodeFilm(Samples::DrawFilm(1, kWidth, kHeight), "prores_ks",
-                                      coding.pixelFormat, {{"flags", coding.flags}})
-                      .front();
+Bytes MakeFrame(const Coding& coding, uint8_t alpha = 255) {
+    std::vector<Picture> film = Samples::DrawFilm(1, kWidth, kHeight);
+    for (int y = 0; y < kHeight; ++y)
+        for (int x = 0; x < kWidth; ++x)
+            film[0].Row(y)[4 * x + 3] = alpha;
+    Bytes frame =
+        Samples::EncodeFilm(film, "prores_ks", coding.pixelFormat, {{"flags", coding.flags}})
+            .front();
     frame[24] = 1;
     return frame;
 }
@@ -260,13 +264,24 @@ TEST_F(ProResDecoding, TheDebugSwitchHoldsBackAVX2) {
 
 TEST_F(ProResDecoding, OpaqueWordsStayWithinTheRows) {
     constexpr int kPadding = 10;
-    const Picture pixels(kPixelFormat_x416, kWidth + kPadding, kHeight);
-    ASSERT_EQ(Decompress(*Begin(), mFrame, kWidth, kHeight, kPixelFormat_x416, pixels),
-              CodecErrorType::None);
-    for (int y = 0; y < kHeight; ++y)
-        for (int x = 0; x < kWidth + kPadding; ++x) {
-            uint16_t first;
-            std::memcpy(&first, pixels.Row(y) + 8 * x, sizeof(first));
-            ASSERT_EQ(first, x < kWidth ? 0xFFFF : 0xCDCD) << x << ", " << y;
-        }
+    const auto decode = [](const Bytes& frame, const PixelFormat& format) {
+        Picture pixels(format, kWidth + kPadding, kHeight);
+        EXPECT_EQ(Decompress(*Begin(), frame, kWidth, kHeight, format, pixels),
+                  CodecErrorType::None);
+        return pixels;
+    };
+    const auto firstSample = [](const Picture& pixels, int x, int y) {
+        uint16_t first;
+        std::memcpy(&first, pixels.Row(y) + 8 * x, sizeof(first));
+        return first;
+    };
+    const Bytes translucent = MakeFrame(kCodings[1], 128);
+    EXPECT_NEAR(firstSample(decode(translucent, kPixelFormat_y416), 3, 5), 0x8080, 0x80);
+    for (const Bytes& frame : {mFrame, translucent}) {
+        const Picture pixels = decode(frame, kPixelFormat_x416);
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth + kPadding; ++x)
+                ASSERT_EQ(firstSample(pixels, x, y), x < kWidth ? 0xFFFF : 0xCDCD)
+                    << x << ", " << y;
+    }
 }

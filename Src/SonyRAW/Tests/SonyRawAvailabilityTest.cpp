@@ -1,4 +1,3 @@
-// The answers stay for the life of the process, so this program asks once.
 #include "CodecTest.h"
 #include "Wendrix/GPURenderers.h"
 #include "Wendrix/SonyRaw.h"
@@ -8,16 +7,26 @@
 
 using namespace Wendrix;
 
-TEST(SonyRawAvailability, IsFoundOnce) {
-    const Session::HostSession session;
-    quoncore::utility::InstallModule("OpenCL.dll", OpenCLSharing::Entries());
-    for (const char* when : {"with a card", "without it"}) {
-        EXPECT_TRUE(IsSonyRawGPUDecodeAvailable(kRenderer_CUDA)) << when;
-        EXPECT_TRUE(IsSonyRawGPUDecodeAvailable(kRenderer_Metal)) << when;
-        EXPECT_FALSE(IsSonyRawGPUDecodeAvailable(kRenderer_OpenCL)) << when;
-        EXPECT_FALSE(IsSonyRawGPUDecodeAvailable(kRenderer_Software)) << when;
-        EXPECT_FALSE(IsSonyRawGPUDecodeAvailable(quoncore::utility::Guid::CreateUnique())) << when;
-        quoncore::utility::HideModule("OpenCL.dll");
+// The card may come or go between two sessions.
+TEST(SonyRawAvailability, IsFoundOnceASession) {
+    for (const bool hasCard : {false, true, false}) {
+        const Session::HostSession session;
+        if (hasCard)
+            quoncore::utility::InstallModule("OpenCL.dll", OpenCLSharing::Entries());
+        else
+            quoncore::utility::HideModule("OpenCL.dll");
+        for (const char* when : {"at first", "after a change"}) {
+            EXPECT_EQ(IsSonyRawGPUDecodeAvailable(kRenderer_CUDA), hasCard) << when;
+            EXPECT_EQ(IsSonyRawGPUDecodeAvailable(kRenderer_Metal), hasCard) << when;
+            EXPECT_FALSE(IsSonyRawGPUDecodeAvailable(kRenderer_OpenCL)) << when;
+            EXPECT_FALSE(IsSonyRawGPUDecodeAvailable(kRenderer_Software)) << when;
+            EXPECT_FALSE(IsSonyRawGPUDecodeAvailable(quoncore::utility::Guid::CreateUnique()))
+                << when;
+            if (hasCard)
+                quoncore::utility::HideModule("OpenCL.dll");
+            else
+                quoncore::utility::InstallModule("OpenCL.dll", OpenCLSharing::Entries());
+        }
     }
     quoncore::utility::RestoreModule("OpenCL.dll");
 }

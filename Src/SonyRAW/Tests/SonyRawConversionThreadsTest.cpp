@@ -3,63 +3,128 @@
 #include "SonyRAW/SonyRawVideoFrame.h"
 
 #include <Calls/Calls.h>
+#include <Dravik/Event.h>
 #include <Dravik/SoftwareDevice.h>
 #include <quoncore/modules.h>
 
 #include <bit>
+#include <chrono>
 #include <span>
 #include <thread>
 
 using namespace Wendrix;
 using namespace quonmediatypes;
 using quoncore::classref::Query;
+using Tarvel::VideoFrameRef;
 
-// Two clips on one device have tables of their own, and the library's end may come in between.
-TEST(SonyRawConversion, ClipsKeepTheirTables) {
-    const Session::HostSession session;
-    quoncore::utility::HideModule("OpenCL.dll"); // plays no part here, but has threads of its own
-    const auto device = Dravik::SoftwareDevice::Register({});
-    const Bytes& frame = Record(kHDType);
-    const auto sample = quoncore::allocator::RecycledMemory::Create(frame.size());
-    std::ranges::copy(std::as_bytes(std::span(frame)), sample->Data());
+namespace {
 
-    constexpr int kWidth = kHDWidth / 16, kHeight = kHDHeight / 16;
-    const auto convert = [&](int thread) {
-        const float value = thread % 2 ? 0.25f : 0.75f; // for every word
-        const std::vector<uint32_t> table(65536, std::bit_cast<uint32_t>(value));
+constexpr int kWidth = kHDWidth / 16, kHeight = kHDHeight / 16;
+
+// A clip whose table has one value for every word.
+class Clip {
+public:
+    explicit Clip(float value, bool usesMatrix = false)
+        : mValue(value), mTable(65536, std::bit_cast<uint32_t>(value)) {
+        const Bytes& frame = Record(kHDType);
         const auto params = std::make_shared<SonyRawDecodeParams>();
         params->imageWidth = kHDWidth;
         params->imageHeight = kHDHeight;
         params->cameraType = 8;
         params->lutId = quoncore::utility::Guid::CreateUnique();
-        params->compressedSample = sample;
-        params->lutValues = table.data();
+        params->compressedSample = quoncore::allocator::RecycledMemory::Create(frame.size());
+        std::ranges::copy(std::as_bytes(std::span(frame)), params->compressedSample->Data());
+        params->lutValues = mTable.data();
         params->kernelValue0 = params->kernelValue1 = params->kernelValue2 = 1;
         params->kernelValue5 = 1;
-        params->useMatrix = thread >= 2;
+        params->useMatrix = usesMatrix;
         params->matrix = {1, 0, 0, 0, 1, 0, 0, 0, 1};
-        Tarvel::VideoFrameRef resident, target;
-        CreateSonyRawVideoFrame(resident, kPixelFormat_GPU16f, kWidth, kHeight, {}, {});
-        Query<Tarvel::IHardwareResidentVideoFrame>(resident)->SetDecodeParams(params);
+        CreateSonyRawVideoFrame(mResident, kPixelFormat_GPU16f, kWidth, kHeight, {}, {});
+        Query<Tarvel::IHardwareResidentVideoFrame>(mResident)->SetDecodeParams(params);
+    }
+
+    void ConvertToHostFrame() const {
+        VideoFrameRef target;
         Tarvel::CreateVideoFrame(target, kPixelFormat_BGrx, kWidth, kHeight, {}, {}, false, false);
-        const auto conversion = Query<Tarvel::IHardwareResidentCPUFrameConversion>(resident);
-        const auto* const pixels =
-            static_cast<const float*>(Query<Tarvel::IVideoFrameMemoryAccess>(target)->GetAddress());
+        ASSERT_EQ(
+            Query<Tarvel::IHardwareResidentCPUFrameConversion>(mResident)->ConvertToCPUVideoFrame(
+                target),
+            0);
+        ExpectValue(Query<Tarvel::IVideoFrameMemoryAccess>(target)->GetAddress());
+    }
+    void ConvertToGPUFrame(const std::shared_ptr<Dravik::Device>& device) const {
+        VideoFrameRef target;
+        Tarvel::CreateGPUVideoFrame(target, device, kPixelFormat_GPU32f, kWidth, kHeight, {},
+                                    FieldType::Progressive, {}, {}, 0, 0, 0, nullptr, {}, false);
+        ASSERT_EQ(
+            Query<Tarvel::IHardwareResidentGPUFrameConversion>(mResident)->ConvertToGPUVideoFrame(
+                target, RenderQuality::Maximum, nullptr, {}),
+            0);
+        Query<Tarvel::ICompletionEventVideoFrame>(target)->GetEvent()->Wait();
+        ExpectValue(Query<Tarvel::IGPUVideoFrameMemoryAccess>(target)->GetDeviceAddress());
+    }
+
+private:
+    void ExpectValue(const void* memory) const {
+        const auto* const pixels = static_cast<const float*>(memory);
+        for (int i = 0; i < kWidth * kHeight * 4; i += 4)
+            ASSERT_EQ(pixels[i], mValue) << i;
+    }
+
+    const float mValue;
+    const std::vector<uint32_t> mTable;
+    VideoFrameRef mResident;
+};
+
+class SonyRawConversion : public testing::Test {
+protected:
+    SonyRawConversion() {
+        Record(kHDType);                             // once, before there are threads
+        quoncore::utility::HideModule("OpenCL.dll"); // plays no part here, but has its own
+    }
+    ~SonyRawConversion() override { quoncore::utility::RestoreModule("OpenCL.dll"); }
+
+    template<typename Work>
+    static void RunThreads(const Work& work) {
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 4; ++i)
+            threads.emplace_back([&work, i] { work(i); });
+        for (std::thread& thread : threads)
+            thread.join();
+    }
+
+    const Session::HostSession mSession;
+    const std::shared_ptr<Dravik::SoftwareDevice> mDevice = Dravik::SoftwareDevice::Register({});
+};
+
+} // namespace
+
+// Two clips on one device have tables of their own, and the library's end may come in between.
+TEST_F(SonyRawConversion, ClipsKeepTheirTables) {
+    RunThreads([&](int thread) {
+        const Clip clip(thread % 2 ? 0.25f : 0.75f, thread >= 2);
         for (int round = 0; round < 10; ++round) {
-            ASSERT_EQ(conversion->ConvertToCPUVideoFrame(target), 0);
-            for (int i = 0; i < kWidth * kHeight * 4; i += 4)
-                ASSERT_EQ(pixels[i], value) << "thread " << thread << ", value " << i;
+            clip.ConvertToHostFrame(); // one at a time has the device
+            clip.ConvertToGPUFrame(mDevice);
             if (thread == 0 && round % 3 == 0)
                 SonyRaw::Terminate();
         }
-    };
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 4; ++i)
-        threads.emplace_back(convert, i);
-    for (std::thread& thread : threads)
-        thread.join();
+    });
     SonyRaw::Terminate();
     EXPECT_EQ(Calls::AliveCount("Sony RAW decoder"), 0);
-    device->Unregister();
-    quoncore::utility::RestoreModule("OpenCL.dll");
+    mDevice->Unregister();
+}
+
+// A device that leaves waits for the frame that is being converted.
+TEST_F(SonyRawConversion, DevicesLeaveMeanwhile) {
+    const Clip clip(0.5f);
+    Calls::Reset();
+    Calls::Delay("RawDev.decode", {}, std::chrono::milliseconds(50));
+    std::thread converting([&] { clip.ConvertToGPUFrame(mDevice); });
+    while (Calls::CallCount("RawDev.decode") == 0)
+        std::this_thread::yield();
+    mDevice->Unregister();
+    EXPECT_EQ(Calls::AliveCount("Sony RAW decoder"), 0);
+    converting.join();
+    Calls::Reset();
 }

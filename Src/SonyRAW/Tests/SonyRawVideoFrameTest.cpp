@@ -1,6 +1,7 @@
 #include "SonyRAW/SonyRawVideoFrame.h"
 
 #include "CodecTest.h"
+#include "FailureTraces.h"
 #include "Recording.h"
 #include "SonyRAW/SonyRawConversion.h"
 
@@ -9,6 +10,7 @@
 #include <Dravik/HalfFloat.h>
 #include <Dravik/SoftwareDevice.h>
 #include <quoncore/exceptions.h>
+#include <TestSupport/CountThreads.h>
 
 #include <bit>
 #include <cmath>
@@ -201,21 +203,28 @@ TEST_F(SonyRawVideoFrameTest, HostFramesOfAllLayouts) {
                             [](uint8_t byte) { return byte != Picture::kUnwritten; }));
 }
 
-TEST_F(SonyRawVideoFrameTest, EveryFailureLeavesTheHostFrame) {
+TEST_F(SonyRawVideoFrameTest, EveryFailureLeavesTheHostFrameAndIsTracedOnce) {
     const auto device = AddDevice(DeviceFramework::CUDA);
     const std::vector<uint32_t> table = MakeTable(1);
     VideoFrameRef target;
     Tarvel::CreateVideoFrame(target, kPixelFormat_bgra, kWidth, kHeight, {}, {}, false, false);
     const auto* const bytes =
         static_cast<const uint8_t*>(Query<Tarvel::IVideoFrameMemoryAccess>(target)->GetAddress());
-    const auto isUntouched = [bytes] {
-        return std::all_of(bytes, bytes + size_t(kWidth) * kHeight * 4,
-                           [](uint8_t byte) { return byte == 0; });
+    FailureTraces traces;
+    const auto convert = [&](const std::shared_ptr<SonyRawDecodeParams>& params) {
+        const VideoFrameRef frame = MakeFrame(params);
+        traces.Take();
+        const int32_t answer = ConvertToCPU(frame, target);
+        const std::vector<std::string> lines = traces.Take();
+        EXPECT_EQ(lines.size(), answer < 0 ? 1 : 0) << testing::PrintToString(lines);
+        EXPECT_EQ(answer < 0, std::all_of(
+                                  bytes, bytes + size_t(kWidth) * kHeight * 4,
+                                  [](uint8_t byte) { return byte == 0; }));
+        return answer;
     };
     const auto expectFailure = [&](const std::shared_ptr<SonyRawDecodeParams>& params,
                                    const char* what) {
-        EXPECT_EQ(ConvertToCPU(MakeFrame(params), target), kFailed) << what;
-        EXPECT_TRUE(isUntouched()) << what;
+        EXPECT_EQ(convert(params), kFailed) << what;
     };
     expectFailure(nullptr, "no parameters");
     auto params = MakeParams(table);
@@ -241,13 +250,12 @@ TEST_F(SonyRawVideoFrameTest, EveryFailureLeavesTheHostFrame) {
                                       {DeviceCall::Launch, 1}})
         for (int after = 0; after < calls; ++after) {
             device->Fail(call, after);
-            EXPECT_LT(ConvertToCPU(MakeFrame(MakeParams(table)), target), 0)
-                << int(call) << " after " << after;
-            EXPECT_TRUE(isUntouched()) << int(call) << " after " << after;
+            EXPECT_LT(convert(MakeParams(table)), 0) << int(call) << " after " << after;
         }
-    EXPECT_EQ(ConvertToCPU(MakeFrame(MakeParams(table)), target), 0);
     device->Unregister(); // the only one
-    EXPECT_EQ(ConvertToCPU(MakeFrame(MakeParams(table)), target), kNoMemory);
+    EXPECT_EQ(convert(MakeParams(table)), kNoMemory);
+    const auto another = AddDevice(DeviceFramework::CUDA);
+    EXPECT_EQ(convert(MakeParams(table)), 0);
 }
 
 TEST_F(SonyRawVideoFrameTest, OtherDevicesAndTargets) {
@@ -279,6 +287,33 @@ TEST_F(SonyRawVideoFrameTest, OneDecoderForAllFramesOfADevice) {
     SonyRaw::Terminate();
     ASSERT_EQ(ConvertToGPU(MakeFrame(params), target), 0);
     EXPECT_EQ(Calls::CallCount("createSonyRawDev"), 2u);
+}
+
+// And its threads. A frame that has the device still may ask for one, which nobody keeps.
+TEST_F(SonyRawVideoFrameTest, TheDecoderLeavesWithItsDevice) {
+    const std::vector<uint32_t> table = MakeTable(1);
+    const auto params = MakeParams(table);
+    const auto convert = [&](const std::shared_ptr<Dravik::Device>& device) {
+        const VideoFrameRef target = MakeTarget(device, kPixelFormat_GPU16f);
+        EXPECT_EQ(ConvertToGPU(MakeFrame(params), target), 0);
+        return PixelsOf(target);
+    };
+    for (const DeviceFramework framework : {DeviceFramework::CUDA, DeviceFramework::OpenCL}) {
+        const auto stays = AddDevice(framework), leaves = AddDevice(framework);
+        const std::vector<float> expected = convert(stays);
+        const int64_t decoders = Calls::AliveCount("Sony RAW decoder");
+        const size_t threads = CountThreads();
+        EXPECT_EQ(convert(leaves), expected);
+        EXPECT_EQ(Calls::AliveCount("Sony RAW decoder"), decoders + 1);
+        leaves->Unregister();
+        ASSERT_EQ(Calls::AliveCount("Sony RAW decoder"), decoders);
+        EXPECT_TRUE(ThreadsFallTo(threads, std::chrono::minutes(1)));
+
+        EXPECT_EQ(convert(leaves), expected);
+        EXPECT_EQ(Calls::AliveCount("Sony RAW decoder"), decoders);
+        EXPECT_EQ(convert(stays), expected);
+        EXPECT_EQ(convert(AddDevice(framework)), expected);
+    }
 }
 
 // One clip's mode isn't the next one's.

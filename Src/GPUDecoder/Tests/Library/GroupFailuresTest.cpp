@@ -54,6 +54,19 @@ TEST_F(GroupTest, LostPicturesAreBlueAtOnce) {
     ExpectPictures(AskForAll(*decoder, whole, whole.ToSource()), whole);
 }
 
+// While a file is being written, its last group lacks pictures, and others may be wrong.
+TEST_F(GroupTest, AGroupThatHasGrownIsDecodedAnew) {
+    const Group whole = MakeGroup(SmallFilm());
+    Group rest = whole;
+    rest.samples.resize(2);
+    ASSERT_GT(rest.samples[1].displayNumber, 1);
+    const auto decoder = GetDecoder();
+    const auto video = quoncore::utility::Guid::CreateUnique();
+    Read(Samples::AskForPicture(*decoder, rest.ToSource(video), whole.first));
+    decoder->TerminateAndFlush(); // the other picture is in the cache
+    ExpectPictures(AskForAll(*GetDecoder(), whole, whole.ToSource(video)), whole);
+}
+
 TEST_F(GroupTest, StreamsThatDontFitTheFramesGiveBlueOnes) {
     VideoSettings deep = SmallFilm(), wide = SmallFilm();
     deep.bits = 10;

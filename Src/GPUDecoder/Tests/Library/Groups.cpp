@@ -62,13 +62,12 @@ Group MakeGroup(const VideoSettings& settings, size_t firstKey, size_t keys) {
     return group;
 }
 
-VideoFrameRef Group::ToSource() const {
+VideoFrameRef Group::ToSource(const quoncore::utility::Guid& video) const {
     Bytes stream;
     for (const VideoSample& sample : samples)
         stream.insert(stream.end(), sample.data.begin(), sample.data.end());
     return Samples::MakeGroup(
-        stream, settings.width, settings.height,
-        {.firstFrameNumber = first, .source = quoncore::utility::Guid::CreateUnique()},
+        stream, settings.width, settings.height, {.firstFrameNumber = first, .source = video},
         settings.fieldOrder == FieldOrder::Progressive ? quonmediatypes::FieldType::Progressive
                                                        : quonmediatypes::FieldType::UpperFirst);
 }

@@ -20,8 +20,9 @@ struct Group {
     std::vector<Bytes> pictures;                    // in display order, in planes
     int64_t first = 0;                              // its first picture's number in the film
 
-    // Every picture, coded as it is now.
-    VideoFrameRef ToSource() const;
+    // Every picture, coded as it is now, in a video of this name.
+    VideoFrameRef
+    ToSource(const quoncore::utility::Guid& video = quoncore::utility::Guid::CreateUnique()) const;
 };
 
 // With a B-pyramid, and a key picture every 12 pictures.
