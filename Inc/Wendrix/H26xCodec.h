@@ -283,6 +283,8 @@ private:
     int32_t Push(const std::function<int32_t()>& push);
     int32_t PushFrame(const char* pixels, int32_t rowBytes, int32_t width, int32_t height);
     int32_t EncodeRows(const void* pixels, int32_t rowBytes);
+    bool NeedsOwnFormat(const quonmediatypes::PixelFormat& format) const;
+    int32_t EncodeConvertedPixelBuffer(KPixHand frame, int32_t repeatCount);
     int32_t EncodeRec2020PixelBuffer(KPixHand frame, int32_t repeatCount);
     bool NeedsRec2020Conversion(const quonmediatypes::PixelFormat& format) const;
     int32_t EncodeAudio(const char* data, uint64_t size);
@@ -295,6 +297,7 @@ private:
     int32_t FinishInlineMux(int32_t error, bool usedHardware);
     int32_t WriteOutput(bool usedHardware);
     int32_t CommitStreams();
+    bool CompleteVideoFile();
     int32_t MuxToFile(bool usedHardware);
     void RedactSdtpTable(const std::u16string& path);
     void WarnOfFileSize() const;

@@ -67,7 +67,7 @@ CreateSonyRawVideoFrame(quoncore::classref::InterfaceRef<Pelmora::IVideoFrame>& 
                         const quonmediatypes::color::ColorSpace& colorSpace);
 
 // Whether the SDK itself decodes on the GPU for this renderer (see GPURenderers.h). The first call
-// finds the answers for as long as the process lives.
+// finds the answers until SonyRaw::Terminate.
 WENDRIX_API bool IsSonyRawGPUDecodeAvailable(const quoncore::utility::Guid& renderer);
 
 namespace SonyRaw {

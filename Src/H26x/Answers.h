@@ -3,6 +3,8 @@
 #include "Framework/Failure.h"
 #include "Wendrix/H26xCodec.h"
 
+#include <atomic>
+
 namespace Wendrix::H26x {
 
 // One trace line says which check failed.
@@ -10,6 +12,13 @@ template<typename... Parts>
 int32_t Fail(ExportResult answer, const Parts&... parts) {
     Framework::Fail("H26xCodec", CodecErrorType::Failed, parts...);
     return answer;
+}
+
+// A session encodes nothing after a failure. What follows from the first one isn't traced.
+template<typename... Parts>
+void FailSession(std::atomic<bool>& hasFailed, const Parts&... parts) {
+    if (!hasFailed.exchange(true))
+        Fail(kExport_EncodeError, parts...);
 }
 
 // A session's operations end here: exceptions of the host's libraries become their answer.

@@ -2,6 +2,7 @@
 #include "H26x/Answers.h"
 #include "H26x/AudioPipe.h"
 #include "H26x/Bufstreams.h"
+#include "H26x/CompletedStream.h"
 #include "H26x/FileMux.h"
 #include "H26x/InlineMux.h"
 #include "H26x/Stopwatch.h"
@@ -41,7 +42,7 @@ bool HasBytes(quoncore::filesupport::SafeSave* file) {
 
 int32_t H26xCodec::Finish(int32_t error) {
     if (mIsPushing) { // the host's sink ends the export that calls it
-        mEncodeError = true;
+        FailSession(mEncodeError, "the output's sink ends its own export");
         return kExport_EncodeError;
     }
     const auto alive = weak_from_this().lock(); // callbacks may drop the session
@@ -58,7 +59,7 @@ int32_t H26xCodec::FinishExport(int32_t error) {
     const bool usedHardware = mHWCodecHelper != nullptr;
     EndHWEncoder();
     if (!EndVideoPass() || !EndStatistics())
-        mEncodeError = true;
+        FailSession(mEncodeError, "the notes of the first pass aren't whole");
     const int32_t audioResult = CleanUpAudioEncoder(false);
     if (error == kExport_Success)
         error = audioResult;
@@ -85,11 +86,11 @@ void H26xCodec::EndHWEncoder() {
                       "Encoded using " << quoncore::string::UTF16ToUTF8(mHWCodecHelper->GetName())
                                        << " (H/W codec) for H.26x");
         if (!mHWCodecHelper->EndEncode())
-            mEncodeError = true;
+            FailSession(mEncodeError, "the hardware encoder doesn't end well");
     }
     const std::scoped_lock lock(mCompletionMutex);
     if (mHWOutputFile && !mHWOutputFile->Close())
-        mEncodeError = true;
+        FailSession(mEncodeError, "bytes of the hardware encoder's stream are missing");
     mHWOutputFile.reset();
 }
 
@@ -100,7 +101,10 @@ int32_t H26xCodec::CleanUpAudioEncoder(bool abort) {
     mAudioEncoder->GetDescription(description);
     AudioEncoder::Bytes rest;
     const int32_t result = mAudioEncoder->Finish(abort, rest);
-    return result == 0 ? WriteAudioToPipe(rest) : result;
+    if (mEncodeError) // nobody takes the rest
+        return kExport_EncodeError;
+    return result == 0 ? WriteAudioToPipe(rest)
+                       : Fail(ExportResult(result), "the audio encoder's end answered ", result);
 }
 
 int32_t H26xCodec::FinishInlineMux(int32_t error, bool usedHardware) {
@@ -120,10 +124,12 @@ int32_t H26xCodec::FinishInlineMux(int32_t error, bool usedHardware) {
 }
 
 int32_t H26xCodec::WriteOutput(bool usedHardware) {
+    if (mBurnType == BurnType::None && mMuxType != MuxType::None)
+        return MuxToFile(usedHardware);
+    if (usedHardware && mVideoSafeSave && !CompleteVideoFile())
+        return Fail(kExport_MultiplexerFailed, "the stream's headers can't be written");
     if (mBurnType != BurnType::None)
         return DoMPEG2Mux(mVideoSafeSave, mAudioSafeSave);
-    if (mMuxType != MuxType::None)
-        return MuxToFile(usedHardware);
     const int32_t result = CommitStreams();
     if (result == kExport_Success)
         TellFileIsDone();
@@ -144,6 +150,18 @@ int32_t H26xCodec::CommitStreams() {
     return kExport_Success;
 }
 
+// The encoder's own file goes.
+bool H26xCodec::CompleteVideoFile() {
+    mp4mux_stream_settings video;
+    mc_video_format format;
+    GetVideoStreamSettings(video, format);
+    if (!NeedsHeaders(video))
+        return true;
+    const SafeSavePtr encoded = mVideoSafeSave;
+    MakeVideoFile();
+    return CopyCompleted(video, PathOf(*encoded), PathOf(*mVideoSafeSave));
+}
+
 int32_t H26xCodec::MuxToFile(bool usedHardware) {
     if ((mEncodeVideo && !mVideoSafeSave) || (mEncodeAudio && !mAudioSafeSave))
         return Fail(kExport_MultiplexerFailed, "a stream was never written");
@@ -151,6 +169,7 @@ int32_t H26xCodec::MuxToFile(bool usedHardware) {
     FinishedStreams streams;
     if (mEncodeVideo)
         streams.video = PathOf(*mVideoSafeSave);
+    streams.isFromHardware = usedHardware;
     if (mEncodeAudio)
         streams.audio = PathOf(*mAudioSafeSave);
     streams.soundStartTime = SoundStartTime(*this);
@@ -165,7 +184,7 @@ int32_t H26xCodec::MuxToFile(bool usedHardware) {
         return result;
     if (const int32_t result =
             MuxFinishedStreams(MuxSettings(*this, mMuxSettingsCallback), video, streams, path))
-        return result;
+        return Fail(ExportResult(result), "the streams don't become a file: ", result);
     const bool exceedsLimit = mMuxType == MuxType::ThreeGPP && ExceedsFileLimit(path);
     output.Commit();
     if (NeedsSdtpTableRedaction(usedHardware))
@@ -207,7 +226,7 @@ void H26xCodec::RedactSdtpTable(const std::u16string& path) {
 int32_t H26xCodec::DoMPEG2Mux(SafeSavePtr video, SafeSavePtr audio) {
     if (mMuxType != MuxType::None && mEncodeVideo && mEncodeAudio) {
         if (!video || !audio)
-            return kExport_MultiplexerFailed;
+            return Fail(kExport_MultiplexerFailed, "a stream was never written");
         mp4mux_stream_settings videoSettings;
         mc_video_format format;
         GetVideoStreamSettings(videoSettings, format);
@@ -221,12 +240,13 @@ int32_t H26xCodec::DoMPEG2Mux(SafeSavePtr video, SafeSavePtr audio) {
         quoncore::filesupport::SafeSave output(mOutputPath);
         if (mSessionHelper->DoMPEG2Mux(PathOf(*video), videoSettings, PathOf(*audio), settings,
                                        PathOf(output), mEncodeAudio) != 0)
-            return kExport_MultiplexerFailed;
+            return Fail(kExport_MultiplexerFailed, "the streams don't become a transport stream");
         output.Commit();
     } else if (const int32_t result = CommitStreams()) {
         return result;
     }
-    return FinishSessionFile() ? kExport_Success : kExport_Failed;
+    return FinishSessionFile() ? int32_t{kExport_Success}
+                               : Fail(kExport_Failed, "the session file isn't written");
 }
 
 bool H26xCodec::FinishSessionFile() {

@@ -5,6 +5,7 @@
 #include "H26x/PixelFormatChoice.h"
 #include "H26x/Rec2020Frames.h"
 #include "H26x/Stopwatch.h"
+#include "H26x/StreamSettings.h"
 
 #include "Framework/PixelRows.h"
 #include "Framework/Trace.h"
@@ -25,8 +26,10 @@ using namespace H26x;
 
 // After the first failure nothing is encoded any more.
 int32_t H26xCodec::Push(const std::function<int32_t()>& push) {
-    if (mEncodeError || mResult)
+    if (mEncodeError)
         return kExport_EncodeError;
+    if (mResult)
+        return Fail(kExport_EncodeError, "the export has ended");
     const auto alive = weak_from_this().lock(); // the host's sink may drop the session
     mIsPushing = true;
     const int32_t result = AnswerExceptions(push, kExport_EncodeError);
@@ -71,8 +74,9 @@ int32_t H26xCodec::EncodeRows(const void* pixels, int32_t rowBytes) {
     if (mPass > 0 && mPassFrames[1] == mPassFrames[0])
         return Fail(kExport_EncodeError, "more frames than the first pass had");
     const int32_t result = PutSoftwareFrame(pixels, rowBytes, SoftwarePictureCode(mPixelFormat));
-    if (result == kExport_Success)
-        ++mPassFrames[size_t(mPass)];
+    if (result != kExport_Success)
+        return Fail(ExportResult(result), "the encoder refuses a frame: ", result);
+    ++mPassFrames[size_t(mPass)];
     return result;
 }
 
@@ -96,10 +100,34 @@ int32_t H26xCodec::PushPixelBuffer(KPixHand frame, int32_t repeatCount) {
         kpixGetBounds(frame, &bounds);
         if (bounds.Width() != mWidth || bounds.Height() != mHeight)
             return Fail(kExport_EncodeError, "a pixel buffer of another size than the session's");
-        if (!NeedsRec2020Conversion(Tarvel::GetUnderlyingVideoFramePixelFormat(frame)))
-            return mHWCodecHelper->EncodeFrame(frame, repeatCount);
-        return EncodeRec2020PixelBuffer(frame, repeatCount);
+        const PixelFormat format = Tarvel::GetUnderlyingVideoFramePixelFormat(frame);
+        if (NeedsRec2020Conversion(format))
+            return EncodeRec2020PixelBuffer(frame, repeatCount);
+        if (NeedsOwnFormat(format))
+            return EncodeConvertedPixelBuffer(frame, repeatCount);
+        return mHWCodecHelper->EncodeFrame(frame, repeatCount);
     });
+}
+
+bool H26xCodec::NeedsOwnFormat(const PixelFormat& format) const {
+    if (mHWCodecHelper->GetVendor() != CodecVendor::Intel) // others take no pixel buffers at all
+        return false;
+    if (mHostColorCodes) // then the matrix is the codes' one, whatever the format is called
+        return !format.IsYCbCr();
+    return !mRec2020 && !CanStandFor(format, Pelmora::SDKToMorlundPixelFormat(mPixelFormat));
+}
+
+int32_t H26xCodec::EncodeConvertedPixelBuffer(KPixHand frame, int32_t repeatCount) {
+    const PixelFormat format = Pelmora::SDKToMorlundPixelFormat(mPixelFormat);
+    const bool isSignalled =
+        !mHostColorCodes || IsMatrixCode(mSEIColorCodes.matrix, format.Matrix());
+    const Rect picture{0, 0, mWidth, mHeight};
+    const Tarvel::KPixOwner converted = Tarvel::CreateKPix(format, mWidth, mHeight);
+    if (!isSignalled || !converted ||
+        kpixCopy(frame, converted.get(), &picture, &picture, 0) != Tarvel::kResult_Success)
+        return Fail(kExport_EncodeError, "no conversion to the stream's colours from ",
+                    Tarvel::GetUnderlyingVideoFramePixelFormat(frame));
+    return mHWCodecHelper->EncodeFrame(converted.get(), repeatCount);
 }
 
 int32_t H26xCodec::EncodeRec2020PixelBuffer(KPixHand frame, int32_t repeatCount) {
@@ -133,6 +161,9 @@ int32_t H26xCodec::EncodeAudio(const char* data, uint64_t size) {
     if ((!data && size > 0) || size > std::numeric_limits<uint32_t>::max() ||
         mAudioEncoder->Encode(data, uint32_t(size), encoded) != 0)
         return Fail(kExport_AudioEncoderFailed, "the audio encoder refused a buffer of ", size);
+    // Sound may come before the first pass; its times reach only a multiplexer that is there.
+    if (mMuxesMeanwhile && !mInlineMux && !StartInlineMux())
+        return Fail(kExport_AudioPipeFull, "the multiplexer doesn't start");
     return WriteAudioToPipe(encoded);
 }
 
@@ -165,13 +196,13 @@ void H26xCodec::OnHWFrameCompleted(bool succeeded, const TickTime& time,
                                    const exporter::EncodedBuffer* buffer) {
     const std::scoped_lock lock(mCompletionMutex);
     if (!succeeded || !buffer || !buffer->data || buffer->size == 0 || mEncodeError) {
-        WENDRIX_TRACE(1, "H26xCodec",
-                      "HWFrameCompletionCallback received an error from the HW encoder, exiting "
-                      "the export");
-        mEncodeError = true;
+        if (!mEncodeError.exchange(true))
+            WENDRIX_TRACE(1, "H26xCodec",
+                          "HWFrameCompletionCallback received an error from the HW encoder, "
+                          "exiting the export");
     } else if (mInlineMux) {
         if (!mInlineMux->WriteAccessUnit(*buffer, time))
-            mEncodeError = true;
+            FailSession(mEncodeError, "the multiplexer takes no more pictures");
     } else {
         const size_t written = mHWOutputFile ? mHWOutputFile->Write(buffer->data, buffer->size) : 0;
         if (written != buffer->size) {

@@ -70,16 +70,18 @@ void H264Codec::SetPixelFormat() {
     const SoftwareFormats formats{.large = quonmediatypes::kPixelFormat_vux7,
                                   .small = quonmediatypes::kPixelFormat_vuyx,
                                   .is10Bit = mProfile == 4};
-    mPixelFormat = ChoosePixelFormat(*this, formats, mBiplanarSoftware, mUseHWEncoding);
+    mPixelFormat = WithFieldChroma(
+        *this, ChoosePixelFormat(*this, formats, mBiplanarSoftware, mUseHWEncoding));
 }
 
 void H264Codec::SetHWPreferredPixelFormat() {
     mHWCodecHelper->GetDefaultPixelFormat(&mPixelFormat);
+    mPixelFormat = WithFieldChroma(*this, mPixelFormat);
 }
 
 int32_t H264Codec::CreateSoftwareVideoEncoder() {
     if (!mSoftwareEncodeAllowed)
-        return kExport_SoftwareNotAllowed;
+        return Fail(kExport_SoftwareNotAllowed, "no hardware encoder, and software isn't allowed");
     WENDRIX_TRACE(6, "H264Codec", "No H/W Codec found for H.264");
 
     const auto frames = Pelmora::SDKToMorlundPixelFormat(mPixelFormat);
@@ -153,7 +155,7 @@ void H264Codec::CleanUpVideoEncoder() {
 
 int32_t H264Codec::GetParameterSets(uint8_t* buffer, int32_t& size) {
     if (!mH264Settings)
-        return kExport_Failed;
+        return Fail(kExport_Failed, "no software encoder, and no parameter sets");
     return h264OutVideoGetParSets(GetMCCallbacks(0), mH264Settings.get(), buffer, &size);
 }
 

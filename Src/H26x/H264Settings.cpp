@@ -16,9 +16,6 @@ namespace {
 constexpr int32_t kProfile_High = 3, kProfile_High10 = 4;
 constexpr int32_t kPreset_High = 5, kPreset_SmallDisc = 8, kPreset_LargeDisc = 9;
 
-// Frames of 24 and 23.976 a second are film, which has no fields.
-constexpr int64_t kFilmDurations[] = {10584000000, 10594584000};
-
 int32_t PresetOf(const H26xSettings& settings) {
     if (settings.mLevel == kAutomaticLevel)
         return kPreset_High;
@@ -35,12 +32,6 @@ int32_t PresetOf(const H26xSettings& settings) {
     default:
         return settings.mProfile;
     }
-}
-
-bool IsInterlaced(const H26xSettings& settings) {
-    return settings.mFieldType != 0 &&
-           std::ranges::find(kFilmDurations, settings.mFrameRate.GetFrameDuration()) ==
-               std::end(kFilmDurations);
 }
 
 // Bytes.
@@ -81,7 +72,7 @@ void SetFrames(const H26xSettings& settings, h264_v_settings& encoder) {
     }
     encoder.keyFrameInterval =
         settings.mUseKeyFrameDistance ? settings.mKeyFrameDistance : int32_t(encoder.frameRate);
-    encoder.interlaced = IsInterlaced(settings);
+    encoder.interlaced = HasFields(settings);
     if (encoder.interlaced)
         encoder.bottomFieldFirst = settings.mFieldType != 1;
 }

@@ -7,6 +7,7 @@
 #include "H26x/AudioPipe.h"
 #include "H26x/Bufstreams.h"
 #include "H26x/InlineMux.h"
+#include "H26x/StreamSettings.h"
 #include "Wendrix/FeatureSwitches.h"
 
 #include <Hessar/AudioEncoder.h>
@@ -115,7 +116,10 @@ int32_t H26xCodec::StartEncoders() {
         if (const int32_t result = StartVideo())
             return result;
     mMuxesMeanwhile = CanEncodeAndMuxTogether();
-    return mEncodeAudio && mAudioEncoder ? StartAudio() : kExport_Success;
+    const int32_t result = mEncodeAudio && mAudioEncoder ? StartAudio() : kExport_Success;
+    return result == kExport_Success
+               ? result
+               : Fail(ExportResult(result), "the audio encoder doesn't start: ", result);
 }
 
 int32_t H26xCodec::StartVideo() {
@@ -161,10 +165,11 @@ bool H26xCodec::TryHWEncoder(const std::shared_ptr<exporter::IHwAccEncVideoCodec
         MakeVideoFile();
         helper->SetOutputFile(false, mVideoSafeSave);
     }
-    if (!helper->BeginEncode(mFrameRate, mWidth, mHeight, mPixelAspectRatio, mFieldType,
-                             mHWEncodeOption, mProfile, mLevel, mTier, mBitrateMode, mAvgBitrate,
-                             mMaxBitrate, mUseKeyFrameDistance, mKeyFrameDistance, 0,
-                             &mSEIColorCodes, mQuality, mUseHWEncoding)) {
+    const bool hasFields = helper->GetCodecType() == HwAccCodecType::H264 && HasFields(*this);
+    if (!helper->BeginEncode(mFrameRate, mWidth, mHeight, mPixelAspectRatio,
+                             hasFields ? mFieldType : 0, mHWEncodeOption, mProfile, mLevel, mTier,
+                             mBitrateMode, mAvgBitrate, mMaxBitrate, mUseKeyFrameDistance,
+                             mKeyFrameDistance, 0, &mSEIColorCodes, mQuality, mUseHWEncoding)) {
         helper->EndEncode();
         return false;
     }

@@ -63,9 +63,9 @@ void HEVCCodec::UpdateColorSpace() {
     if (mRec2020) { // frames of 8 bits are converted, too
         codes.primaries = codes.matrix = 9;
         codes.transfer = mHDR ? 16 : 14;
-    } else if (!is10Bit && mHeight > 576) {
+    } else if (is10Bit || mHeight > 576) {
         codes.primaries = codes.transfer = codes.matrix = 1;
-    } else if (!is10Bit) {
+    } else {
         codes.primaries = codes.matrix = mFrameRate.GetFrameDuration() == kDurationAt25 ? 5 : 6;
         codes.transfer = 6;
     }
@@ -73,7 +73,7 @@ void HEVCCodec::UpdateColorSpace() {
 
 int32_t HEVCCodec::CreateSoftwareVideoEncoder() {
     if (!mSoftwareEncodeAllowed)
-        return kExport_SoftwareNotAllowed;
+        return Fail(kExport_SoftwareNotAllowed, "no hardware encoder, and software isn't allowed");
     WENDRIX_TRACE(1, "HEVCCodec", "No Native Codec found for HEVC, Using MainConcept SW Encoding");
 
     mModule = std::make_unique<Fennick::HEVCModuleLoader>();

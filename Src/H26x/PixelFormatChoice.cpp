@@ -1,6 +1,7 @@
 #include "H26x/PixelFormatChoice.h"
 
 #include "Framework/Trace.h"
+#include "H26x/StreamSettings.h"
 
 #include <MainConceptSDK/EncoderOptions.h>
 
@@ -28,9 +29,31 @@ KrPixelFormat ChoosePixelFormat(const H26xSettings& settings, const SoftwareForm
     return (isLarge ? formats.large : formats.small).code;
 }
 
+KrPixelFormat WithFieldChroma(const H26xSettings& settings, KrPixelFormat format) {
+    if (!HasFields(settings))
+        return format;
+    switch (format) {
+    case kPixelFormat_nv12.code:
+        return kPixelFormat_nvi2.code;
+    case kPixelFormat_nv13.code:
+        return kPixelFormat_nvi3.code;
+    case kPixelFormat_p010.code:
+        return kPixelFormat_p0i0.code;
+    default:
+        return format;
+    }
+}
+
+// Encoders reduce the chroma of packed frames themselves, but don't change the matrix.
+bool CanStandFor(const PixelFormat& frame, const PixelFormat& wanted) {
+    return frame == wanted ||
+           (frame.IsYCbCr() && !frame.IsPlanar() && frame.Matrix() == wanted.Matrix());
+}
+
 uint32_t SoftwarePictureCode(KrPixelFormat format) {
     switch (format) {
     case kPixelFormat_p010.code:
+    case kPixelFormat_p0i0.code:
         return kPictureP010;
     case kPixelFormat_v210.code:
     case kPixelFormat_v211.code:
@@ -39,6 +62,8 @@ uint32_t SoftwarePictureCode(KrPixelFormat format) {
         return kPictureY32F;
     case kPixelFormat_nv12.code:
     case kPixelFormat_nv13.code:
+    case kPixelFormat_nvi2.code:
+    case kPixelFormat_nvi3.code:
         return kPictureNV12;
     default:
         return kPictureVUYA;

@@ -15,6 +15,14 @@ struct SoftwareFormats {
 KrPixelFormat ChoosePixelFormat(const H26xSettings& settings, const SoftwareFormats& formats,
                                 bool isBiplanar, bool usesHardware);
 
+// In interlaced H.264 the same planes with chroma rows for each field; packed formats need no
+// other.
+KrPixelFormat WithFieldChroma(const H26xSettings& settings, KrPixelFormat format);
+
+// Whether an encoder that wants one format gets the right picture from such a frame, too.
+bool CanStandFor(const quonmediatypes::PixelFormat& frame,
+                 const quonmediatypes::PixelFormat& wanted);
+
 // The encoders' picture code.
 uint32_t SoftwarePictureCode(KrPixelFormat format);
 

@@ -11,11 +11,18 @@ namespace Wendrix::H26x {
 namespace {
 
 constexpr int32_t kPALHeight = 576;
+constexpr int64_t kFilmDurations[] = {10584000000, 10594584000}; // ticks
 
 // Code points of ITU-T H.273.
 constexpr int32_t kPrimaries_Rec2020 = 9, kTransfer_PQ = 16, kMatrix_Rec2020 = 9;
 
 } // namespace
+
+bool HasFields(const H26xSettings& settings) {
+    return settings.mFieldType != 0 &&
+           std::ranges::find(kFilmDurations, settings.mFrameRate.GetFrameDuration()) ==
+               std::end(kFilmDurations);
+}
 
 SignalledColors ColorsOf(const H26xSettings& settings, const quonmediatypes::PixelFormat& frames,
                          int32_t palTransfer) {
@@ -29,6 +36,11 @@ SignalledColors ColorsOf(const H26xSettings& settings, const quonmediatypes::Pix
         return {1, 1, 1};
     return settings.mHeight == kPALHeight ? SignalledColors{5, palTransfer, 5}
                                           : SignalledColors{6, 6, 6};
+}
+
+bool IsMatrixCode(int32_t code, quonmediatypes::YCbCrMatrix matrix) {
+    using enum quonmediatypes::YCbCrMatrix;
+    return matrix == BT709 ? code == 1 : matrix == BT601 && (code == 5 || code == 6);
 }
 
 void WriteColors(const H26xSettings& settings, const SignalledColors& colors,
@@ -86,9 +98,7 @@ void DescribeVideo(const H26xSettings& settings, mp4mux_stream_type type,
     }
     format.width = settings.mWidth;
     format.height = settings.mHeight;
-    format.primaries = colors.primaries;
-    format.transfer = colors.transfer;
-    format.matrix = colors.matrix;
+    WriteColors(settings, colors, format.color);
     stream = {};
     stream.type = type;
     stream.video = &format;

@@ -9,6 +9,9 @@
 
 namespace Wendrix::H26x {
 
+// Whether an H.264 stream has fields. Frames of 24 and 23.976 a second are film, which has none.
+bool HasFields(const H26xSettings& settings);
+
 // What a stream with such frames says about its colours: the host's codes where it has some, Rec.
 // 2020 where frames are converted, else what the frames are in.
 struct SignalledColors {
@@ -18,6 +21,9 @@ struct SignalledColors {
 };
 SignalledColors ColorsOf(const H26xSettings& settings, const quonmediatypes::PixelFormat& frames,
                          int32_t palTransfer); // of 576 lines: 5 in H.264, 6 in HEVC
+
+// Whether such a code point stands for this matrix of the host's formats.
+bool IsMatrixCode(int32_t code, quonmediatypes::YCbCrMatrix matrix);
 
 // With the mastering display where it is wanted.
 void WriteColors(const H26xSettings& settings, const SignalledColors& colors,
@@ -47,8 +53,7 @@ struct PixelAspect {
 };
 PixelAspect ReducedPixelAspect(const quonmediatypes::PixelAspectRatio& ratio);
 
-// What the multiplexer has to know of the stream. Hardware writes H.264 that is silent about its
-// colours; the file names them then.
+// What multiplexers have to know of the stream, and players of its colours and its display.
 void DescribeVideo(const H26xSettings& settings, mp4mux_stream_type type,
                    const SignalledColors& colors, mp4mux_stream_settings& stream,
                    mc_video_format& format);

@@ -29,7 +29,7 @@ BufstreamPtr OpenSinkPipe(const H26xCodec::OutputSink& sink) {
 
 int32_t H26xCodec::StartVideoPass(int32_t pass) {
     if (mResult || !mEncodeVideo)
-        return kExport_Failed;
+        return Fail(kExport_Failed, mResult ? "the export has ended" : "an export without video");
     const auto alive = weak_from_this().lock();
     return AnswerExceptions([&] { return BeginPass(pass); });
 }
@@ -45,7 +45,7 @@ int32_t H26xCodec::BeginPass(int32_t pass) {
     if (pass < 0 || pass >= mVideoPasses || (pass > 0 && mPassFrames[0] == 0))
         return Fail(kExport_Failed, "pass ", pass, " of ", mVideoPasses, " can't come now");
     if (!EndVideoPass())
-        return Fail(kExport_EncodeError, "the pass before has failed");
+        return kExport_EncodeError;
 
     const bool isLast = pass == mVideoPasses - 1;
     if (!isLast && !OpenStatistics())
@@ -61,7 +61,8 @@ int32_t H26xCodec::BeginPass(int32_t pass) {
     mPassStarted = result == kExport_Success;
     mPass = pass;
     mPassFrames[size_t(pass)] = 0;
-    return result;
+    return mPassStarted ? result
+                        : Fail(ExportResult(result), "the encoder begins no pass: ", result);
 }
 
 bool H26xCodec::OpenStatistics() {
@@ -111,7 +112,7 @@ bool H26xCodec::EndVideoPass() {
     const bool isWhole = EndSwVideoEncode(false);
     mSessionHelper->EndVideoPassForSession(false);
     if (!Close(mVideoBufstream) || !isWhole)
-        mEncodeError = true;
+        FailSession(mEncodeError, "bytes of the video are missing");
     return !mEncodeError;
 }
 

@@ -68,11 +68,12 @@ bool HasTwoPlanes(KPixHand frame, bool is10Bit) {
 }
 
 // Empty when it fails.
-Tarvel::KPixOwner CopyToTwoPlanes(KPixHand frame, bool is10Bit) {
+Tarvel::KPixOwner CopyToTwoPlanes(KPixHand frame, bool is10Bit, bool hasFields) {
     using namespace quonmediatypes;
     const PixelFormat from = Tarvel::GetUnderlyingVideoFramePixelFormat(frame);
     const bool isBT601 = from.IsYCbCr() && from.Matrix() == YCbCrMatrix::BT601;
-    const PixelFormat eightBits = isBT601 ? kPixelFormat_nv13 : kPixelFormat_nv12;
+    const PixelFormat eightBits = isBT601 ? (hasFields ? kPixelFormat_nvi3 : kPixelFormat_nv13)
+                                          : (hasFields ? kPixelFormat_nvi2 : kPixelFormat_nv12);
     Rect bounds;
     kpixGetBounds(frame, &bounds);
     Tarvel::KPixOwner copy = Tarvel::CreateKPix(is10Bit ? kPixelFormat_p010 : eightBits,
@@ -132,7 +133,7 @@ int32_t FileEncoder::PushSingleFrame(const void* pixels, int32_t rowBytes, int32
     if (mVendor == CodecVendor::Intel) {
         KPixHand frame = static_cast<const EncodeFrameRef*>(pixels)->frame;
         if (!HasTwoPlanes(frame, Is10Bit())) { // Intel's encoders take every layout of the host
-            copy = CopyToTwoPlanes(frame, Is10Bit());
+            copy = CopyToTwoPlanes(frame, Is10Bit(), mSettings->mFieldType != 0);
             if (!copy)
                 return kFailed;
             frame = copy.get();

@@ -1,6 +1,7 @@
 #include "Plexar/Convert.h"
 #include "Plexar/Copy.h"
 
+#include <quonmediatypes/ChromaRows.h>
 #include <TestSupport/ReferencePicture.h>
 
 #include <gtest/gtest.h>
@@ -108,6 +109,31 @@ TEST(Convert, AgreesWithPlainArithmeticForEveryPair) {
             ExpectPixels(target, from, to, kWidth, kHeight);
             if (HasFatalFailure())
                 return;
+        }
+    }
+}
+
+// Each with a colour of its own, from every format that has a chroma row for each row or field.
+TEST(Convert, KeepsFieldsApart) {
+    constexpr int kWidth = 18, kHeight = 8;
+    constexpr Pixel kFields[] = {{0.7, 0.5, 0.2, 1}, {0.3, 0.4, 0.8, 1}};
+    for (const PixelFormat& from : ListConvertible()) {
+        if (from.Chroma() == ChromaSampling::Quarter420 && !HasInterlacedChroma(from))
+            continue;
+        ReferencePicture source(from, kWidth, kHeight);
+        for (int y = 0; y < kHeight; ++y)
+            for (int x = 0; x < kWidth; ++x)
+                source.Set(x, y, kFields[y % 2]);
+        for (const PixelFormat& to : ListConvertible()) {
+            if (!HasInterlacedChroma(to) || !HaveOneSpace(from, to))
+                continue;
+            ReferencePicture target(to, kWidth, kHeight);
+            ASSERT_EQ(Convert(source, from, target, to, kWidth, kHeight), 0) << from << to;
+            for (int y = 0; y < kHeight; ++y)
+                for (size_t channel = 0; channel < 3; ++channel)
+                    ASSERT_NEAR(target.Get(5, y)[channel], kFields[y % 2][channel],
+                                2.2 * (GetStep(from) + GetStep(to)))
+                        << from << " to " << to << ", row " << y;
         }
     }
 }

@@ -3,6 +3,7 @@
 
 #include "Wendrix/EncoderManager.h"
 
+#include <Calls/Calls.h>
 #include <FileEncoder.h>
 #include <Pelmora/Pelmora.h>
 #include <quoncore/debug.h>
@@ -108,6 +109,17 @@ TEST_F(HardwareFailuresTest, LostFramesFailTheExport) {
         EXPECT_TRUE(encoders[0]->IsAvailable());
         EncoderManager::Terminate();
     }
+}
+
+// A bare stream is written again, with all of its headers.
+TEST_F(HardwareFailuresTest, FullDisksLeaveNoHalfStream) {
+    const auto encoders = MakeEncoders(Codec::H264);
+    H26xSettings settings = HardwareSettings(Codec::H264);
+    settings.mMuxType = MuxType::None;
+    Calls::Fail("FileWriter::Flush", {.call = 1});
+    EXPECT_EQ(Export(Codec::H264, settings, NoisyFilm(3, 320, 240)), kExport_MultiplexerFailed);
+    Calls::Reset();
+    EXPECT_TRUE(FilesLeft().empty());
 }
 
 // The session can't hand out weak references to itself.

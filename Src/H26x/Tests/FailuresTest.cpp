@@ -1,5 +1,6 @@
 // Whatever fails, the answer says so, and no half file is left in place of a good one.
 #include "ExportTest.h"
+#include "FailureTraces.h"
 
 #include "H26x/FileMux.h"
 
@@ -39,15 +40,22 @@ protected:
         EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(file), {}) == "an older film");
     }
 
-    int32_t RunCase() const {
+    // Its failure is traced once, and nothing else.
+    int32_t RunCase() {
         const Case& test = GetParam();
         H26xSettings settings = Settings(test.codec);
         settings.mBitrateMode = test.bitrateMode;
         settings.mBurnType = test.burnType;
         if (test.hasSound)
             AddSound(settings, kAudioCodec_AAC);
-        return Export(test.codec, settings, NoisyFilm(12, 160, 90));
+        const int32_t result = Export(test.codec, settings, NoisyFilm(12, 160, 90));
+        const std::vector<std::string> lines = mTraces.Take();
+        EXPECT_EQ(lines.size(), result == 0 ? 0 : 1) << testing::PrintToString(lines);
+        return result;
     }
+
+private:
+    FailureTraces mTraces;
 };
 
 // Without them the encoder goes by what the session has set, or refuses it later.

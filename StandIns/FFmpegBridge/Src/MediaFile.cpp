@@ -1,6 +1,7 @@
 #include "FFmpegBridge/MediaFile.h"
 
 #include "FFmpegObjects.h"
+#include "SideData.h"
 
 #include <algorithm>
 #include <cstring>
@@ -213,6 +214,10 @@ void MediaFile::Describe(size_t track, const VideoDescription& description) {
                                  ? AV_FIELD_PROGRESSIVE
                              : description.fieldOrder == FieldOrder::TopFirst ? AV_FIELD_TT
                                                                               : AV_FIELD_BB;
+    if (description.masteringDisplay)
+        AddSideData(stream, *description.masteringDisplay);
+    if (description.contentLight)
+        AddSideData(stream, *description.contentLight);
 }
 
 void MediaFile::Describe(size_t track, const AudioDescription& description) {

@@ -14,13 +14,14 @@ struct Container {
     const char* format;
     const char* brand; // of the format's own, for what its muxer refuses
     bool hasMPEGSound;
+    bool needsBothTracks = false; // or its muxer refuses them
 };
 
 constexpr Container kContainers[] = {
     {kContainerMP4, kFlavorStandard, "mp4", nullptr, true},
     {kContainerMP4, kFlavorNone, "mp4", nullptr, true},
     {kContainerMP4, kFlavorIPOD, "ipod", "M4V ", false},
-    {kContainerMP4, kFlavorPSP, "psp", "MSNV", false},
+    {kContainerMP4, kFlavorPSP, "psp", "MSNV", false, true},
     {kContainer3GPP, kFlavorNone, "3gp", "3gp6", false},
 };
 
@@ -35,17 +36,19 @@ std::optional<MediaFileSettings> FindContainer(const mp4mux_settings& settings,
     if (container == std::end(kContainers))
         return std::nullopt;
     MediaFileSettings found{container->format};
+    bool isRefused = container->needsBothTracks && tracks.size() != 2;
     for (const MediaTrack& track : tracks) {
         const bool isMPEGSound =
             track.codec == TrackCodec::MPEGLayer1 || track.codec == TrackCodec::MPEGLayer2;
         if (isMPEGSound && !container->hasMPEGSound)
             return std::nullopt;
-        if (track.codec != TrackCodec::HEVC)
-            continue;
-        found.format = "mp4";
-        if (container->brand)
-            found.options["brand"] = container->brand;
+        isRefused |= track.codec == TrackCodec::HEVC;
     }
+    if (!isRefused)
+        return found;
+    found.format = "mp4";
+    if (container->brand)
+        found.options["brand"] = container->brand;
     return found;
 }
 

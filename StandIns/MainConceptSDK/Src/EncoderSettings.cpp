@@ -44,13 +44,9 @@ void ReadColors(const mc_color_description& color, VideoSettings& settings) {
     constexpr int kUnspecified = 2;
     const auto code = [](int32_t value) { return value ? value : kUnspecified; };
     settings.colors = {code(color.primaries), code(color.transfer), code(color.matrix)};
-    if (!color.masteringIsSet)
-        return;
-    settings.masteringDisplay = ReadMastering(color.mastering);
-    if (const auto& light = color.mastering; light.maximumContentLight)
-        settings.contentLight =
-            ContentLight{uint16_t(std::min<uint32_t>(light.maximumContentLight, UINT16_MAX)),
-                         uint16_t(std::min<uint32_t>(light.maximumPictureAverage, UINT16_MAX))};
+    const DisplaySettings display = ReadDisplay(color);
+    settings.masteringDisplay = display.mastering;
+    settings.contentLight = display.light;
 }
 
 void ReadRates(int32_t mode, int64_t rate, int64_t maximum, int64_t bufferBits,
@@ -123,6 +119,17 @@ int HEVCLevel(int32_t number, VideoProfile profile) {
 }
 
 } // namespace
+
+DisplaySettings ReadDisplay(const mc_color_description& color) {
+    if (!color.masteringIsSet)
+        return {};
+    DisplaySettings display{ReadMastering(color.mastering), {}};
+    if (const auto& light = color.mastering; light.maximumContentLight)
+        display.light =
+            ContentLight{uint16_t(std::min<uint32_t>(light.maximumContentLight, UINT16_MAX)),
+                         uint16_t(std::min<uint32_t>(light.maximumPictureAverage, UINT16_MAX))};
+    return display;
+}
 
 VideoSettings ReadSettings(const h264_v_settings& record) {
     constexpr int kAutomaticLevel = 100;

@@ -13,4 +13,10 @@ namespace MainConceptSDK {
 FFmpegBridge::VideoSettings ReadSettings(const h264_v_settings& record);
 FFmpegBridge::VideoSettings ReadSettings(const hevc_v_settings& record);
 
+struct DisplaySettings {
+    std::optional<FFmpegBridge::MasteringDisplay> mastering;
+    std::optional<FFmpegBridge::ContentLight> light;
+};
+DisplaySettings ReadDisplay(const mc_color_description& color);
+
 } // namespace MainConceptSDK

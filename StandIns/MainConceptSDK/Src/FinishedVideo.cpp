@@ -1,4 +1,5 @@
 #include "AccessUnits.h"
+#include "EncoderSettings.h"
 #include "FinishedTracks.h"
 
 #include <FFmpegBridge/StreamHeader.h>
@@ -19,12 +20,6 @@ struct IndexedPicture {
     bool isIDR;
     bool hasTwoUnits; // a field each
 };
-
-bool HasColors(const ColorCodes& colors) {
-    const ColorCodes unknown;
-    return colors.primaries != unknown.primaries || colors.transfer != unknown.transfer ||
-           colors.matrix != unknown.matrix;
-}
 
 // Numbers count within a group that begins with an IDR picture, and may leave gaps.
 void RankPictures(std::vector<IndexedPicture>& pictures) {
@@ -54,10 +49,8 @@ class VideoTrack final : public FinishedTrack {
 public:
     VideoTrack(VideoCodec codec, const Ratio& rate, const mc_video_format& format, bufstream& input,
                SampleHeaders headers)
-        : mCodec(codec), mRate(rate), mHeaders(headers), mUnits(codec, input) {
-        if (format.primaries && format.transfer && format.matrix)
-            mColorsOfSilentStream = {format.primaries, format.transfer, format.matrix};
-    }
+        : mCodec(codec), mRate(rate), mHeaders(headers), mDisplay(ReadDisplay(format.color)),
+          mUnits(codec, input) {}
 
     // Reads the whole stream once.
     bool Prepare() {
@@ -70,8 +63,8 @@ public:
         if (!description)
             return false;
         mDescription = *description;
-        if (!HasColors(mDescription.colors))
-            mDescription.colors = mColorsOfSilentStream;
+        mDescription.masteringDisplay = mDisplay.mastering;
+        mDescription.contentLight = mDisplay.light;
         return mUnits.Rewind();
     }
 
@@ -144,7 +137,7 @@ private:
     const VideoCodec mCodec;
     const Ratio mRate;
     const SampleHeaders mHeaders;
-    ColorCodes mColorsOfSilentStream;
+    const DisplaySettings mDisplay;
     AccessUnitReader mUnits;
     std::vector<IndexedPicture> mPictures;
     int64_t mDelay = 0;

@@ -1,6 +1,7 @@
 #include "LiveTracks.h"
 
 #include "AudioFrames.h"
+#include "EncoderSettings.h"
 #include "FinishedTracks.h"
 
 #include <FFmpegBridge/StreamHeader.h>
@@ -29,9 +30,9 @@ std::optional<access_unit_info> ReadInfo(uint32_t id, const void* record, uint32
 
 class LivePictures final : public LiveTrack {
 public:
-    LivePictures(VideoCodec codec, const Ratio& rate, int width, int height, size_t index)
-        : mCodec(codec), mTrack{TrackOf(codec), rate, width, height}, mIndex(index),
-          mHeaders(StreamHeader::Open(CodecName(codec))) {}
+    LivePictures(VideoCodec codec, const Ratio& rate, const mc_video_format& format, size_t index)
+        : mCodec(codec), mTrack{TrackOf(codec), rate, format.width, format.height}, mIndex(index),
+          mDisplay(ReadDisplay(format.color)), mHeaders(StreamHeader::Open(CodecName(codec))) {}
 
     MediaTrack Track() const override { return mTrack; }
 
@@ -57,9 +58,11 @@ public:
 
 private:
     bool Describe(MediaFile& file) {
-        const std::optional<VideoDescription> description = DescribeVideo(mCodec, mUnit);
+        std::optional<VideoDescription> description = DescribeVideo(mCodec, mUnit);
         if (!description || description->parameterSets.empty())
             return false;
+        description->masteringDisplay = mDisplay.mastering;
+        description->contentLight = mDisplay.light;
         file.Describe(mIndex, *description);
         mSets = description->parameterSets;
         return true;
@@ -68,6 +71,7 @@ private:
     const VideoCodec mCodec;
     const MediaTrack mTrack;
     const size_t mIndex;
+    const DisplaySettings mDisplay;
     const std::unique_ptr<StreamHeader> mHeaders;
     std::vector<uint8_t> mSets; // of the first picture
     std::vector<uint8_t> mUnit;
@@ -156,8 +160,7 @@ std::unique_ptr<LiveTrack> OpenLiveTrack(const mp4mux_stream_settings& settings,
     const std::optional<Ratio> rate = RateOf(settings.video);
     if (!codec || !rate || settings.video->width < 1 || settings.video->height < 1)
         return nullptr;
-    return std::make_unique<LivePictures>(*codec, *rate, settings.video->width,
-                                          settings.video->height, index);
+    return std::make_unique<LivePictures>(*codec, *rate, *settings.video, index);
 }
 
 } // namespace MainConceptSDK

@@ -185,6 +185,8 @@ TEST_F(ContainerTest, StreamsComeOutAsTheyWentIn) {
         {"ipod with HEVC", &ipod, "hevc", "aac", true, "M4V "},
         {"ipod with layer 2", &ipod, "h264", "mp2", false, ""},
         {"psp", &psp, "h264", "aac", true, "MSNV"},
+        {"psp without sound", &psp, "h264", "", true, "MSNV"},
+        {"psp without pictures", &psp, "", "aac", true, "MSNV"},
         {"3gp", &mobile, "h264", "aac", true, "3gp"},
         {"3gp with HEVC", &mobile, "hevc", "aac", true, "3gp"},
         {"3gp with layer 2", &mobile, "hevc", "mp2", false, ""},

@@ -1,19 +1,14 @@
-// What exporters rely on, with the encoder that each vendor's codec registers. FileEncoder stands
-// in where there is none.
+// What exporters rely on, with the encoder that each vendor's codec registers.
+#include "HardwareEncoders.h"
 #include "EncodeTools.h"
-#include "FileEncoder.h"
 #include "PushPicture.h"
-#include "Wendrix/EncoderManager.h"
 #include "Wendrix/H264Codec.h"
 #include "Wendrix/HEVCCodec.h"
 #include "Wendrix/HwAccEncCodecManager.h"
-#include "Wendrix/Wendrix.h"
 
 #include <Pelmora/Pelmora.h>
-#include <quoncore/debug.h>
 #include <quoncore/filesupport.h>
 #include <Samples/Exporting.h>
-#include <Samples/Machine.h>
 
 using namespace Wendrix;
 using exporter::IHwAccEncVideoCodecHelper;
@@ -21,9 +16,6 @@ using quoncore::filesupport::Dir;
 using quoncore::filesupport::SafeSave;
 
 namespace {
-
-constexpr CodecVendor kVendors[] = {CodecVendor::NVIDIA, CodecVendor::AMD, CodecVendor::Intel};
-constexpr HwAccCodecType kCodecs[] = {HwAccCodecType::H264, HwAccCodecType::HEVC};
 
 struct Export {
     int32_t bitrateMode = 2;
@@ -45,23 +37,6 @@ private:
     static int32_t ProfileFor(IHwAccEncVideoCodecHelper& helper) { // High, or Main
         return helper.GetCodecType() == HwAccCodecType::H264 ? 3 : 1;
     }
-};
-
-class HardwareEncoders : public testing::Test {
-protected:
-    void SetUp() override {
-        quoncore::config::WaitForHeavyInitTasks(); // some encoders are made there
-        Pelmora::ForceGPUAcceleration(true);
-        for (const CodecVendor vendor : kVendors)
-            for (const HwAccCodecType codec : kCodecs)
-                if (!EncoderManager::GetEncoder(vendor, codec))
-                    EncoderManager::RegisterEncoder(std::make_shared<FileEncoder>(vendor, codec));
-    }
-    void TearDown() override { Pelmora::ForceGPUAcceleration({}); }
-
-private:
-    const std::vector<Samples::InstalledHardware> mHardware = Samples::InstallHardware();
-    const Session::HostSession mSession{{.terminateLibrary = Wendrix::Terminate}};
 };
 
 } // namespace
@@ -149,11 +124,7 @@ TEST_F(HardwareEncoders, ServeOneExportEachInTheirOrder) {
 // White is 100 cd/m² in PQ. Intel's encoders get frames as the session has converted them, in a
 // layout that only they take.
 TEST_F(HardwareEncoders, OfIntelWriteRec2020) {
-    auto& switches = quoncore::debug::DebugDatabase::Instance();
-    const char* const others[] = {"Pellock.Feature.Allow_Nvidia_HW_Export",
-                                  "Pellock.Feature.Allow_AMD_HW_Export"};
-    for (const char* const other : others)
-        switches.SetEntry(other, "false");
+    AllowExportsBy(CodecVendor::Intel);
     const std::filesystem::path file = Dir::TempDir().FullPath() / "white.mp4";
     const Samples::FilmSource film{
         2, [](int) { return Picture(quonmediatypes::kPixelFormat_bgra, 160, 592, 0xFF); }};
@@ -182,6 +153,4 @@ TEST_F(HardwareEncoders, OfIntelWriteRec2020) {
         EXPECT_NEAR((planes[0] | planes[1] << 8) >> 6, luma, 8);
         EXPECT_EQ(EncodeTools::Probe(file.string(), "color_space")["color_space"], "bt2020nc");
     }
-    for (const char* const other : others)
-        switches.ClearEntry(other);
 }

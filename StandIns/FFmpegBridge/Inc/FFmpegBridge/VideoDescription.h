@@ -14,6 +14,9 @@ struct VideoDescription {
     Ratio pixelAspect{1, 1};
     ColorCodes colors;
     FieldOrder fieldOrder = FieldOrder::Progressive;
+    // For containers that have a place of their own for them; DescribeVideo leaves them empty.
+    std::optional<MasteringDisplay> masteringDisplay{};
+    std::optional<ContentLight> contentLight{};
 };
 
 // Reads the headers alone. `keyPicture` has start codes, and its parameter sets before it; empty

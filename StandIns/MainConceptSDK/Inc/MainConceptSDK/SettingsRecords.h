@@ -193,11 +193,7 @@ struct mc_video_format {
     int32_t frameRateDenominator;
     int32_t width; // needed where the stream is still being written
     int32_t height;
-    // What the file says of a stream that is silent about its colours, as in mc_color_description;
-    // 0: nothing.
-    int32_t primaries;
-    int32_t transfer;
-    int32_t matrix;
+    mc_color_description color; // the file itself says what is known of the mastering display
 };
 static_assert(offsetof(mc_video_format, frameDuration) == 8);
 
