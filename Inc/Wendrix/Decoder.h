@@ -23,7 +23,7 @@ namespace Wendrix {
 // sets.
 struct DecodeSourceHeader {
     std::array<uint8_t, 16> unused{};
-    int64_t firstFrameNumber = 0;   // of the group's first picture, in display order
+    int64_t firstFrameNumber = 0;   // of the key picture; those shown before it don't count
     uint32_t isVideoRange = 0;      // bit 0 counts
     uint32_t isBT709 = 0;           // bit 0 counts; else BT.601
     quoncore::utility::Guid source; // names the video: all its groups have the same

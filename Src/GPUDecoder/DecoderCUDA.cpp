@@ -299,10 +299,10 @@ DecoderCUDA::Owner<CUvideodecoder> DecoderCUDA::EnsureDecoder() {
 }
 
 void DecoderCUDA::QueueCopySurface(const CUVIDPARSERDISPINFO& picture) {
-    ++mShownPictures;
+    const int64_t first = mCurrentRequest->source.header.firstFrameNumber;
     const int64_t frameNumber =
-        FrameNumberFromTimestamp(picture.timestamp, mVideoFormat.frame_rate,
-                                 mCurrentRequest->source.header.firstFrameNumber);
+        FrameNumberFromTimestamp(picture.timestamp, mVideoFormat.frame_rate, first);
+    mShownPictures = std::max(mShownPictures, uint64_t(frameNumber) - uint64_t(first) + 1);
     auto copy = std::make_unique<PictureCopy>(*this, picture, frameNumber);
     if (!mCopyExecutor->CallAsync([this, copy = std::move(copy)] { CopyNV12(*copy); }) &&
         !IsExecutorStopping())

@@ -89,7 +89,7 @@ private:
 
     // Of the thread that decodes.
     std::shared_ptr<const DecodeRequest> mCurrentRequest; // empty between two groups
-    uint64_t mShownPictures = 0;                          // of the group
+    uint64_t mShownPictures = 0;                          // of the group, up to the last one
     bool mIsWhole = false;                                // no callback has ended the group
     std::optional<ShortGroup> mShortGroup;                // the last one
     CUVIDEOFORMAT mVideoFormat{};

@@ -68,6 +68,8 @@ CodecErrorType MainConceptGOPDecompressor::BeginDecompression(
     decoderParameters.GetValue("ImporterID", importer);
     SetPoolKey(importer);
     TakeRun(width, height, decoderParameters);
+    if (HasDecoder())
+        Decoder().FlushCache(); // samples may come from elsewhere now
     mIsCancelled = false;
     mSlot = Hardware::HWDecoderSlot::Take(CodecVendor::MainConcept, IsUHDResolution(width, height));
     return CodecErrorType::None;

@@ -11,6 +11,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -98,6 +99,6 @@ public:
     std::string Path() const { return mPath.string(); }
 
 private:
-    static inline int sCount = 0;
+    static inline std::atomic<int> sCount = 0;
     std::filesystem::path mPath;
 };

@@ -143,4 +143,24 @@ std::vector<Bytes> DecodeAlone(const VideoSamples& stream, VideoCodec codec, int
     return DecodeAlone(stream.samples, CodecName(codec), bits);
 }
 
+bool GroupedFilm::NeedsFormerGroup(size_t group, size_t sample) const {
+    return stream.samples[sample].displayNumber < stream.samples[groups[group]].displayNumber;
+}
+
+GroupedFilm MakeGroupedFilm(VideoSettings settings) {
+    constexpr int kGroups = 3;
+    settings = WithOpenGroups(settings);
+    const int pictures = kGroups * settings.keyDistance;
+    GroupedFilm film{settings, MakeVideoSamples(settings, pictures), {}, {}};
+    EXPECT_EQ(film.stream.fault, "");
+    film.pictures = DecodeAlone(film.stream, settings.codec);
+    EXPECT_EQ(film.pictures.size(), size_t(pictures));
+    for (size_t sample = 0; sample < film.stream.samples.size(); ++sample)
+        if (film.stream.samples[sample].isKeyFrame)
+            film.groups.push_back(sample);
+    EXPECT_EQ(film.groups.size(), size_t(kGroups));
+    film.groups.push_back(film.stream.samples.size());
+    return film;
+}
+
 } // namespace DecodeTools

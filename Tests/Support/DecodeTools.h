@@ -44,4 +44,20 @@ std::vector<Bytes> DecodeAlone(std::span<const FFmpegBridge::VideoSample> sample
 std::vector<Bytes> DecodeAlone(const FFmpegBridge::VideoSamples& stream,
                                FFmpegBridge::VideoCodec codec, int bits = 0);
 
+// A film whose pictures refer to other groups.
+struct GroupedFilm {
+    FFmpegBridge::VideoSettings settings;
+    FFmpegBridge::VideoSamples stream;
+    std::vector<Bytes> pictures; // in display order, by a program that got all samples
+    std::vector<size_t> groups;  // where they begin, and the end
+
+    // Whether the sample stands behind its group's key picture, but is shown before it: then it
+    // refers to the group before.
+    bool NeedsFormerGroup(size_t group, size_t sample) const;
+};
+GroupedFilm MakeGroupedFilm(FFmpegBridge::VideoSettings settings); // of three groups
+
+// How hosts jump between them.
+constexpr size_t kGroupOrder[] = {0, 1, 2, 2, 0, 2};
+
 } // namespace DecodeTools

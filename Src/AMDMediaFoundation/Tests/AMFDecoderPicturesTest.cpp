@@ -101,7 +101,7 @@ TEST_F(AMFDecoderPictures, LosslessFilmComesBack) {
 // The picture comes with the second field and needs the first one, which nobody has asked for.
 TEST_F(AMFDecoderPictures, FieldsInSamplesOfTheirOwn) {
     constexpr size_t kPictures = 12;
-    const FieldStream film = MakeFieldStream(kPictures, true);
+    const FieldStream film = MakeFieldStream(kPictures, LaterFields::IntraHalfDroppable);
     for (const bool hasSetsApart : {true, false}) {
         mStream = {.parameterSets = hasSetsApart ? film.sets : Bytes()};
         for (const Bytes& field : film.fields)

@@ -22,7 +22,7 @@ bool IsDroppable(H264SampleFilter& filter, const Bytes& sample) {
 
 // Their headers tell nothing without the parameter sets: one bit makes a field.
 TEST(H264SampleFilter, SingleFieldsAreNeeded) {
-    const FieldStream film = MakeFieldStream(8, true);
+    const FieldStream film = MakeFieldStream(8, LaterFields::IntraHalfDroppable);
     H264SampleFilter filter;
     EXPECT_FALSE(IsDroppable(filter, film.fields[2]));
     EXPECT_FALSE(filter.IsSingleField()) << "nobody knows yet";
@@ -41,7 +41,7 @@ TEST(H264SampleFilter, SingleFieldsAreNeeded) {
 }
 
 TEST(H264SampleFilter, DamageIsNoReasonToStop) {
-    const FieldStream film = MakeFieldStream(2, true);
+    const FieldStream film = MakeFieldStream(2, LaterFields::IntraHalfDroppable);
     Bytes whole = film.sets;
     whole.insert(whole.end(), film.fields[2].begin(), film.fields[2].end());
     std::mt19937 random;

@@ -89,7 +89,7 @@ INSTANTIATE_TEST_SUITE_P(Streams, IntelDecoderStreams, testing::ValuesIn(Streams
 // The picture comes with the second field and needs the first one, which nobody has asked for.
 TEST_F(IntelDecoderTest, FieldsInSamplesOfTheirOwn) {
     constexpr size_t kPictures = 12;
-    const FieldStream stream = MakeFieldStream(kPictures, true);
+    const FieldStream stream = MakeFieldStream(kPictures, LaterFields::IntraHalfDroppable);
     Film film{{.codec = H264, .width = FieldStream::kWidth, .height = FieldStream::kHeight},
               {.parameterSets = stream.sets}};
     for (const Bytes& field : stream.fields)

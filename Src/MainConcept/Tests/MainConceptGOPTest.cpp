@@ -4,6 +4,8 @@
 
 #include <Calls/Calls.h>
 
+#include <gmock/gmock.h>
+
 #include <algorithm>
 #include <mutex>
 #include <semaphore>
@@ -84,6 +86,68 @@ protected:
     DecompressorBase::Completion mCompletion;
 };
 
+struct GroupCase {
+    const char* name;
+    VideoCodec codec;
+    int keyDistance;
+};
+constexpr GroupCase kGroupCases[] = {
+    {"H264", H264, 12},
+    {"H264WithFittingNumbers", H264, 30}, // the same group seems to follow itself
+    {"HEVC", HEVC, 12},
+};
+
+using Numbers = std::vector<int64_t>; // of pictures, as they are shown
+
+class MainConceptGroups : public MainConceptGOP, public testing::WithParamInterface<GroupCase> {
+protected:
+    void SetUp() override {
+        VideoSettings settings = ReorderedFilm(GetParam().codec);
+        settings.keyDistance = GetParam().keyDistance;
+        film = MakeGroupedFilm(settings);
+        ASSERT_NO_FATAL_FAILURE(Begin(film.settings, int(film.pictures.size())));
+    }
+
+    // In one request. The numbers of the pictures that came; a wrong one fails the test.
+    Numbers DecodeGroups(const std::vector<size_t>& groups, std::optional<size_t> lost = {}) {
+        std::vector<VideoSample> samples;
+        Numbers due, came;
+        for (const size_t group : groups) {
+            const size_t former = due.size();
+            for (size_t at = film.groups[group]; at < film.groups[group + 1]; ++at)
+                if (at != lost)
+                    due.push_back(samples.emplace_back(film.stream.samples[at]).displayNumber);
+            std::sort(due.begin() + ptrdiff_t(former), due.end());
+        }
+        std::vector<Picture> pictures;
+        std::vector<KPixHand> outputs;
+        for (size_t i = 0; i < due.size(); ++i)
+            outputs.push_back(pictures.emplace_back(MakePicture()).Handle());
+        const CodecErrorType answer = mDecoder->DecompressPixelsMultipleSamplesAsync(
+            {}, ToSamples(samples), mSettings.width, mSettings.height, mFormat, outputs, {});
+        for (size_t i = 0; i < due.size(); ++i) {
+            if (pictures[i].Contents() == Bytes(pictures[i].Size(), Picture::kUnwritten))
+                continue;
+            came.push_back(due[i]);
+            EXPECT_TRUE(PlanesOf(pictures[i]) == film.pictures[size_t(due[i])]) << due[i];
+        }
+        EXPECT_EQ(answer, came == due ? CodecErrorType::None : CodecErrorType::BackEndFailed);
+        return came;
+    }
+
+    // The group's pictures that need no other group.
+    Numbers OwnPictures(size_t group) const {
+        Numbers numbers;
+        for (size_t at = film.groups[group]; at < film.groups[group + 1]; ++at)
+            if (!film.NeedsFormerGroup(group, at))
+                numbers.push_back(film.stream.samples[at].displayNumber);
+        std::ranges::sort(numbers);
+        return numbers;
+    }
+
+    GroupedFilm film;
+};
+
 class MainConceptStreams : public MainConceptGOP, public testing::WithParamInterface<StreamCase> {};
 
 } // namespace
@@ -121,6 +185,48 @@ TEST_P(MainConceptStreams, EachOutputGetsItsPictureWhateverTheRunsLength) {
 
 INSTANTIATE_TEST_SUITE_P(Streams, MainConceptStreams, testing::ValuesIn(Streams()),
                          [](const auto& stream) { return std::string(stream.param.name); });
+
+TEST_P(MainConceptGroups, InAnyOrder) {
+    size_t next = 0;
+    for (const size_t group : kGroupOrder) {
+        SCOPED_TRACE(testing::PrintToString(group));
+        const Numbers came = DecodeGroups({group});
+        if (group == next)
+            EXPECT_EQ(came.size(), film.groups[group + 1] - film.groups[group]);
+        else
+            EXPECT_EQ(came, OwnPictures(group));
+        next = group + 1;
+    }
+}
+
+TEST_P(MainConceptGroups, AJumpWithinARequest) {
+    Numbers due = OwnPictures(2);
+    for (const int64_t number : OwnPictures(1))
+        due.push_back(number);
+    EXPECT_EQ(DecodeGroups({2, 1}), due);
+}
+
+// Even where the samples would go on: the host says that they come from elsewhere.
+TEST_P(MainConceptGroups, ABeginningForgetsTheGroupBefore) {
+    DecodeGroups({0});
+    BeginRun();
+    EXPECT_EQ(DecodeGroups({1}), OwnPictures(1));
+    mDecoder->RequestCancel();
+    BeginRun();
+    EXPECT_EQ(DecodeGroups({2}), OwnPictures(2));
+}
+
+TEST_P(MainConceptGroups, ALostSample) {
+    for (size_t lost = film.groups[1]; lost < film.groups[2]; ++lost) {
+        SCOPED_TRACE(testing::PrintToString(lost));
+        DecodeGroups({0});
+        DecodeGroups({1}, lost);
+        EXPECT_THAT(DecodeGroups({2}), testing::IsSupersetOf(OwnPictures(2)));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, MainConceptGroups, testing::ValuesIn(kGroupCases),
+                         [](const auto& groups) { return std::string(groups.param.name); });
 
 TEST_F(MainConceptGOP, EmptyOutputsDropTheirPictures) {
     ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(H264), 12));

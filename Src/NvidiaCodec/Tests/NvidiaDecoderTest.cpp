@@ -259,7 +259,7 @@ TEST_P(NvidiaDecoders, InterlacedPicturesShowOneMoment) {
 // The picture comes with the second field and needs the first one, which nobody has asked for.
 TEST_P(NvidiaDecoders, FieldsInSamplesOfTheirOwn) {
     constexpr int kPictures = 12;
-    const FieldStream film = MakeFieldStream(kPictures, true);
+    const FieldStream film = MakeFieldStream(kPictures, LaterFields::IntraHalfDroppable);
     VideoSettings settings;
     settings.width = FieldStream::kWidth;
     settings.height = FieldStream::kHeight;

@@ -22,6 +22,7 @@ struct PendingFrame {
     KeptBuffer buffer;
     SampleHeader header;
     bool lacksReferences = false;
+    bool isBuiltOnLost = false;
 };
 
 } // namespace
@@ -32,10 +33,18 @@ struct DecodingOrder::Context {
     static int KeepBuffer(AVCodecContext* codec, AVFrame* frame, int flags);
     KeptBuffer TakeOwnBuffer();
     void DropOutput();
+    void Restart();
+    bool Send(const AVPacket& packet);
+    bool SendPicture(const AVPacket& packet, const SampleHeader& header);
+    bool HasFilledGaps() const;
+    DecodedSample Decode(const AVPacket& packet);
+    DecodedSample TakePicture(PendingFrame picture, bool isTaken);
     DecodedSample Finish(PendingFrame pending) const;
 
     SampleReader reader;
     Recovery recovery;
+    FieldPairs fields;
+    bool isSpoiled = false;          // up to the next key picture: a reference is lost or damaged
     std::vector<KeptBuffer> buffers; // that the last packet asked for
     PendingFrame firstField;         // until the second one has come
     CodecContextOwner codec;         // goes first: it calls KeepBuffer
@@ -71,6 +80,43 @@ void DecodingOrder::Context::DropOutput() {
         av_frame_unref(frame.get());
 }
 
+void DecodingOrder::Context::Restart() {
+    FFmpegBridge::Restart(*codec);
+    firstField = {};
+    recovery.Restart();
+    isSpoiled = false;
+}
+
+bool DecodingOrder::Context::Send(const AVPacket& packet) {
+    buffers.clear();
+    const bool isTaken = avcodec_send_packet(codec.get(), &packet) >= 0;
+    DropOutput();
+    return isTaken;
+}
+
+// The decoder makes up references that it misses, each in memory of its own, and doesn't say so.
+bool DecodingOrder::Context::HasFilledGaps() const {
+    return buffers.size() > 1 && reader.MustHaveReferences();
+}
+
+// Pictures that are shown before a key picture refer to those before it. When these aren't there,
+// or not right, the decoder has to begin with the key picture.
+bool DecodingOrder::Context::SendPicture(const AVPacket& packet, const SampleHeader& header) {
+    if (header.isIDR)
+        isSpoiled = false;
+    const bool mayFollow = header.isKeyFrame && !header.isIDR;
+    if (mayFollow && (header.isBehindCut || isSpoiled))
+        Restart();
+    const bool isTaken = Send(packet);
+    const bool isLost = reader.HasLostReference() || HasFilledGaps();
+    if (mayFollow && isLost && !recovery.IsWaiting()) {
+        Restart();
+        return Send(packet);
+    }
+    isSpoiled |= isLost && !mayFollow && !recovery.MayLeaveOut(header);
+    return isTaken;
+}
+
 // In place of lost references the decoder asks for more: H.264 before its own picture, the others
 // after it.
 KeptBuffer DecodingOrder::Context::TakeOwnBuffer() {
@@ -92,7 +138,7 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
     Picture& picture = sample.picture;
     if (!picture.memory)
         return {SampleResult::Damaged, {}};
-    picture.isDamaged |= isIncomplete;
+    picture.isDamaged |= isIncomplete || pending.isBuiltOnLost;
     picture.type = header.type;
     picture.isKeyFrame = header.isKeyFrame;
     picture.isTopFieldFirst = header.isTopFieldFirst;
@@ -102,6 +148,47 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
         size_t(format->cropLeft) <= mostLeft && size_t(format->cropTop) <= mostTop) // else damaged
         picture.view = CropPicture(picture.view, format->cropLeft, format->cropTop);
     return sample;
+}
+
+DecodedSample DecodingOrder::Context::Decode(const AVPacket& packet) {
+    const std::span<const uint8_t> sample(packet.data, size_t(packet.size));
+    SampleHeader header;
+    const SampleContent content = reader.Read(sample, header);
+    if (content != SampleContent::Picture) {
+        Send(packet);
+        return {content == SampleContent::NoPicture ? SampleResult::NoPicture
+                                                    : SampleResult::Damaged,
+                {}};
+    }
+    const bool isSecondField = fields.IsSecond(header);
+    if (firstField.buffer.frame && !isSecondField) // its other one is lost
+        isSpoiled |= firstField.header.isReference;
+    const bool isTaken = SendPicture(packet, header);
+    const bool isBuiltOnLost = isSpoiled && !reader.IsIntra(sample);
+    const bool isMixed = header.isSingleField && !isSecondField && buffers.empty();
+    DecodedSample decoded = TakePicture(
+        {TakeOwnBuffer(), header, recovery.Lacks(header), isBuiltOnLost || isMixed}, isTaken);
+    if (decoded.result == SampleResult::Damaged || decoded.picture.isDamaged)
+        isSpoiled |= header.isReference;
+    return decoded;
+}
+
+DecodedSample DecodingOrder::Context::TakePicture(PendingFrame picture, bool isTaken) {
+    if (picture.header.isSingleField && picture.buffer.frame) {
+        firstField = isTaken ? std::move(picture) : PendingFrame();
+        return {isTaken ? SampleResult::NoPicture : SampleResult::Damaged, {}};
+    }
+    if (picture.header.isSingleField) {
+        firstField.isBuiltOnLost |= picture.isBuiltOnLost;
+        picture = std::move(firstField);
+    }
+    firstField = {};
+    if (!isTaken && !picture.lacksReferences)
+        return {SampleResult::Damaged, {}};
+    // HEVC's decoder leaves out by itself what refers to pictures before a cut in the stream.
+    if (picture.lacksReferences || !picture.buffer.frame)
+        return {SampleResult::HeldBack, {}};
+    return Finish(std::move(picture));
 }
 
 DecodingOrder::DecodingOrder(std::unique_ptr<Context> context) : mContext(std::move(context)) {}
@@ -123,41 +210,11 @@ std::unique_ptr<DecodingOrder> DecodingOrder::Open(const CodecSettings& settings
 
 DecodedSample DecodingOrder::Decode(std::span<const uint8_t> bytes, int64_t time) {
     const PacketOwner packet = MakePacket(bytes, time);
-    if (!packet)
-        return {SampleResult::Damaged, {}};
-    Context& context = *mContext;
-    SampleHeader header;
-    const SampleContent content = context.reader.Read({packet->data, size_t(packet->size)}, header);
-
-    const bool taken = avcodec_send_packet(context.codec.get(), packet.get()) >= 0;
-    context.DropOutput();
-    KeptBuffer buffer = context.TakeOwnBuffer();
-    if (content != SampleContent::Picture)
-        return {content == SampleContent::NoPicture ? SampleResult::NoPicture
-                                                    : SampleResult::Damaged,
-                {}};
-
-    const bool lacksReferences = context.recovery.Lacks(header);
-    PendingFrame picture{std::move(buffer), header, lacksReferences};
-    if (header.isSingleField && picture.buffer.frame) {
-        context.firstField = taken ? std::move(picture) : PendingFrame();
-        return {taken ? SampleResult::NoPicture : SampleResult::Damaged, {}};
-    }
-    if (header.isSingleField)
-        picture = std::move(context.firstField);
-    context.firstField = {};
-    if (!taken && !picture.lacksReferences)
-        return {SampleResult::Damaged, {}};
-    // HEVC's decoder leaves out by itself what refers to pictures before a cut in the stream.
-    if (picture.lacksReferences || !picture.buffer.frame)
-        return {SampleResult::HeldBack, {}};
-    return context.Finish(std::move(picture));
+    return packet ? mContext->Decode(*packet) : DecodedSample{SampleResult::Damaged, {}};
 }
 
 void DecodingOrder::Flush() {
-    Restart(*mContext->codec);
-    mContext->firstField = {};
-    mContext->recovery.Restart();
+    mContext->Restart();
 }
 
 const std::optional<StreamFormat>& DecodingOrder::Format() const {

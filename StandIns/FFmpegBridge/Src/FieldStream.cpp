@@ -1,5 +1,6 @@
 #include "FFmpegBridge/FieldStream.h"
 
+#include <algorithm>
 #include <cstddef>
 
 namespace FFmpegBridge {
@@ -53,10 +54,13 @@ private:
     int mCount = 0;
 };
 
+constexpr int kOrderBits = 8; // of display numbers
+
 Bytes MakeSets() {
     BitWriter sequence;
     sequence.Bits(77, 8).Bits(0, 8).Bits(30, 8).Code(0); // Main profile, level 3
-    sequence.Code(0).Code(2).Code(1).Bits(0, 1);         // shown as decoded, one reference
+    sequence.Code(0).Code(0).Code(kOrderBits - 4);
+    sequence.Code(2).Bits(0, 1); // references
     sequence.Code(FieldStream::kWidth / kMacroblock - 1);
     sequence.Code(FieldStream::kHeight / kMacroblock / 2 - 1);
     sequence.Bits(0b00100, 5).End(); // fields allowed, no adaptive macroblocks, no crop
@@ -74,27 +78,14 @@ struct Plane {
     int width;
 };
 
+constexpr int kColumns = FieldStream::kWidth / kMacroblock; // of a field's macroblocks
+constexpr int kRows = FieldStream::kHeight / kMacroblock / 2;
 constexpr int kPixels = FieldStream::kWidth * FieldStream::kHeight;
 constexpr Plane kPlanes[] = {{0, FieldStream::kWidth},
                              {kPixels, FieldStream::kWidth / 2},
                              {kPixels * 5 / 4, FieldStream::kWidth / 2}};
 
-struct FrameHeader {
-    uint32_t number; // counts references, and is one more for what follows them
-    bool isReference;
-};
-
-Bytes MakeField(const Bytes& frame, const FrameHeader& header, int field) {
-    const bool isIDR = header.number == 0 && field == 0;
-    BitWriter slice;
-    slice.Code(0).Code(7).Code(0).Bits(header.number % 16, 4).Bits(1, 1).Bits(uint32_t(field), 1);
-    if (isIDR)
-        slice.Code(0).Bits(0, 2);
-    else if (header.isReference)
-        slice.Bits(0, 1);
-    slice.Code(0).Code(1); // quantiser, no loop filter
-    constexpr int kColumns = FieldStream::kWidth / kMacroblock;
-    constexpr int kRows = FieldStream::kHeight / kMacroblock / 2;
+void WriteSamples(BitWriter& slice, const Bytes& frame, int field) {
     for (int block = 0; block < kColumns * kRows; ++block) {
         slice.Code(25).Align(); // samples as they are
         for (const Plane& plane : kPlanes) {
@@ -107,23 +98,59 @@ Bytes MakeField(const Bytes& frame, const FrameHeader& header, int field) {
                 }
         }
     }
+}
+
+struct Reference {
+    int number; // counts references, and is one more for what follows them
+    bool isOne;
+};
+
+Reference ReferenceOf(int frame, LaterFields later) {
+    switch (later) {
+    case LaterFields::IntraHalfDroppable:
+        return {(frame + 1) / 2, frame % 2 == 0};
+    case LaterFields::IntraWithoutReferences:
+        return {std::min(frame, 1), frame == 0};
+    default:
+        return {frame, true};
+    }
+}
+
+Bytes MakeField(const Bytes& frame, int number, int field, LaterFields later) {
+    const bool isIDR = number == 0 && field == 0;
+    const bool isRepeat = number % 2 && later == LaterFields::Repeats;
+    const Reference reference = ReferenceOf(number, later);
+    BitWriter slice;
+    slice.Code(0).Code(isRepeat ? 5 : 7).Code(0);
+    slice.Bits(uint32_t(reference.number) % 16, 4);
+    slice.Bits(1, 1).Bits(uint32_t(field), 1);
+    if (isIDR)
+        slice.Code(0);
+    slice.Bits(uint32_t(2 * number + field), kOrderBits);
+    if (isRepeat)
+        slice.Bits(0, 2); // the usual references
+    if (reference.isOne)
+        slice.Bits(0, isIDR ? 2 : 1); // the usual marking
+    slice.Code(0).Code(1);            // quantiser, no loop filter
+    if (isRepeat)
+        slice.Code(kColumns * kRows); // macroblocks without a change
+    else
+        WriteSamples(slice, frame, field);
     slice.End();
-    return slice.Unit(isIDR ? 0x65 : header.isReference ? 0x61 : 0x01);
+    return slice.Unit(isIDR ? 0x65 : reference.isOne ? 0x61 : 0x01);
 }
 
 } // namespace
 
-FieldStream MakeFieldStream(int frames, bool hasDroppable) {
+FieldStream MakeFieldStream(int frames, LaterFields later) {
     FieldStream stream{.sets = MakeSets()};
     for (int number = 0; number < frames; ++number) {
+        const int source = later == LaterFields::Repeats ? number / 2 * 2 : number;
         Bytes frame(kPixels * 3 / 2);
         for (size_t at = 0; at < frame.size(); ++at)
-            frame[at] = uint8_t(1 + (at * 7 + at / 32 * 13 + size_t(number) * 31) % 255);
-        const FrameHeader header = hasDroppable
-                                       ? FrameHeader{uint32_t(number + 1) / 2, number % 2 == 0}
-                                       : FrameHeader{uint32_t(number), true};
-        stream.fields.push_back(MakeField(frame, header, 0));
-        stream.fields.push_back(MakeField(frame, header, 1));
+            frame[at] = uint8_t(1 + (at * 7 + at / 32 * 13 + size_t(source) * 31) % 255);
+        stream.fields.push_back(MakeField(frame, number, 0, later));
+        stream.fields.push_back(MakeField(frame, number, 1, later));
         stream.frames.push_back(std::move(frame));
     }
     return stream;

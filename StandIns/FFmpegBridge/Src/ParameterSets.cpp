@@ -1,7 +1,5 @@
 #include "ParameterSets.h"
 
-#include "BitReader.h"
-
 #include <algorithm>
 
 namespace FFmpegBridge {
@@ -50,9 +48,9 @@ void ReadCrop(BitReader& bits, const CropStep& step, SequenceSet& set) {
     }
 }
 
-uint32_t ReadH264Chroma(BitReader& bits) {
+uint32_t ReadH264Chroma(BitReader& bits, SequenceSet& set) {
     const uint32_t chromaFormat = bits.Unsigned();
-    const bool hasSeparatePlanes = chromaFormat == 3 && bits.Bit();
+    set.hasSeparatePlanes = chromaFormat == 3 && bits.Bit();
     bits.Unsigned(); // depth of luma
     bits.Unsigned(); // and chroma
     bits.Bit();      // lossless transform bypass
@@ -60,7 +58,7 @@ uint32_t ReadH264Chroma(BitReader& bits) {
         for (int list = 0; list < (chromaFormat == 3 ? 12 : 8); ++list)
             if (bits.Bit())
                 SkipScalingList(bits, list < 6 ? 16 : 64);
-    return hasSeparatePlanes ? 0 : chromaFormat;
+    return set.hasSeparatePlanes ? 0 : chromaFormat;
 }
 
 void SkipH264PictureOrder(BitReader& bits) {
@@ -110,11 +108,11 @@ NumberedSequence ReadH264Sequence(BitReader bits) {
     const uint32_t profile = bits.Bits(8);
     bits.Skip(16); // constraints, level
     sequence.number = bits.Unsigned();
-    const uint32_t chromaFormat = HasChromaFields(profile) ? ReadH264Chroma(bits) : 1;
-    bits.Unsigned(); // bits of frame numbers
+    const uint32_t chromaFormat = HasChromaFields(profile) ? ReadH264Chroma(bits, sequence.set) : 1;
+    sequence.set.numberBits = int(4 + std::min(bits.Unsigned(), 12u));
     SkipH264PictureOrder(bits);
     sequence.set.referenceFrames = int(std::min(bits.Unsigned(), 16u));
-    bits.Bit();      // gaps in frame numbers
+    sequence.set.mayLackNumbers = bits.Bit();
     bits.Unsigned(); // width
     bits.Unsigned(); // height
     CropStep step = StepOf(chromaFormat);
@@ -241,8 +239,8 @@ void ParameterSets::Add(const Unit& unit) {
     }
 }
 
-const SequenceSet* ParameterSets::FindForSlice(const Unit& slice) const {
-    BitReader bits(slice.body);
+// Reads up to what the set changes.
+const SequenceSet* ParameterSets::FindSequence(const Unit& slice, BitReader& bits) const {
     if (mSyntax.IsHEVC()) {
         bits.Bit(); // first slice
         if (mSyntax.IsRandomAccess(slice))
@@ -256,6 +254,19 @@ const SequenceSet* ParameterSets::FindForSlice(const Unit& slice) const {
         return nullptr;
     const auto sequence = mSequences.find(picture->second);
     return sequence == mSequences.end() ? nullptr : &sequence->second;
+}
+
+const SequenceSet* ParameterSets::FindForSlice(const Unit& slice) const {
+    BitReader bits(slice.body);
+    return FindSequence(slice, bits);
+}
+
+int ParameterSets::ReferenceNumberOf(const Unit& slice) const {
+    BitReader bits(slice.body);
+    const SequenceSet* const sequence = FindSequence(slice, bits);
+    if (sequence->hasSeparatePlanes)
+        bits.Skip(2);
+    return int(bits.Bits(sequence->numberBits));
 }
 
 } // namespace FFmpegBridge

@@ -2,6 +2,7 @@
 // many pictures it may refer to.
 #pragma once
 
+#include "BitReader.h"
 #include "FFmpegBridge/VideoSettings.h"
 #include "Units.h"
 
@@ -15,6 +16,9 @@ struct SequenceSet {
     int referenceFrames = 0;
     bool mayHaveFields = false;
     // Of H.264 only.
+    int numberBits = 0;          // of the numbers that count references
+    bool mayLackNumbers = false; // where some of the stream's layers were taken out
+    bool hasSeparatePlanes = false;
     Ratio pixelAspect; // 0/0 where the stream doesn't say
     ColorCodes colors;
 };
@@ -31,11 +35,15 @@ public:
 
     // The set that a slice refers to; null when it hasn't come.
     const SequenceSet* FindForSlice(const Unit& slice) const;
+    // Of an H.264 slice, whose set has come.
+    int ReferenceNumberOf(const Unit& slice) const;
 
     // The number of the picture parameter set that came last; empty before the first.
     std::optional<uint32_t> LastPictureSet() const { return mLastPictureSet; }
 
 private:
+    const SequenceSet* FindSequence(const Unit& slice, BitReader& bits) const;
+
     UnitSyntax mSyntax;
     std::map<uint32_t, SequenceSet> mSequences;
     std::map<uint32_t, uint32_t> mPictures; // and their sequence sets

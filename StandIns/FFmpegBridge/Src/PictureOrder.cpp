@@ -1,22 +1,49 @@
 #include "PictureOrder.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace FFmpegBridge {
 
+Continuity::Gap Continuity::Find(const SampleHeader& header, ReferenceNumber number) const {
+    if (header.isIDR || !mShown)
+        return Gap::None;
+    const int next = mIsReference && number.end > 0 ? (mNumber + 1) % number.end : mNumber;
+    const bool isNext = number.end == 0 || number.value == next;
+    if (header.isKeyFrame)
+        return isNext && header.displayNumber > *mShown ? Gap::None : Gap::Cut;
+    // Behind a reference the decoder itself notices it, and knows where numbers begin anew.
+    return isNext || mIsReference ? Gap::None : Gap::LostReference;
+}
+
+Continuity::Gap Continuity::Follow(const SampleHeader& header, ReferenceNumber number) {
+    const bool isSecondField = header.isSingleField && mShown && number.value == mNumber;
+    const Gap gap = isSecondField ? Gap::None : Find(header, number);
+    if (header.isIDR || gap == Gap::Cut)
+        mShown.reset();
+    mShown = std::max(mShown.value_or(header.displayNumber), header.displayNumber);
+    mIsReference = header.isReference || (isSecondField && mIsReference);
+    mNumber = number.value;
+    return gap;
+}
+
 bool Recovery::Lacks(const SampleHeader& header) {
+    if (header.isBehindCut)
+        Restart();
     if (header.isIDR)
         mState = State::Complete;
     else if (header.isKeyFrame)
         BeginAt(header);
-    else if (mState == State::SkipsLeading)
+    else if (mState == State::AtFirstKey)
+        mState = State::SkipsLeading;
+    if (mState == State::SkipsLeading)
         return header.displayNumber < mKeyNumber;
     return mState == State::Waits;
 }
 
 // What is decoded behind the first key picture but shown before it refers to earlier ones.
 void Recovery::BeginAt(const SampleHeader& key) {
-    mState = mState == State::Waits ? State::SkipsLeading : State::Complete;
+    mState = mState == State::Waits ? State::AtFirstKey : State::Complete;
     mKeyNumber = key.displayNumber;
 }
 

@@ -217,16 +217,49 @@ SampleContent SampleReader::ReadUnits(std::span<const uint8_t> sample, SampleHea
     TakeFormat(mParser, mSets.FindForSlice(*unit));
     header = HeaderOf(mParser.Result());
     header.isIDR = mSyntax.IsIDR(*unit);
-    if (mSyntax.IsHEVC()) // its fields are pictures of their own, its structures no enumerators
-        return SampleContent::Picture;
+    header.isReference = unit->isReference;
+    if (!mSyntax.IsHEVC()) // its fields are pictures of their own, its structures no enumerators
+        ReadFields(sample, header);
+    FindPlace(*unit, header);
+    return SampleContent::Picture;
+}
+
+void SampleReader::ReadFields(std::span<const uint8_t> sample, SampleHeader& header) const {
     const int structure = mParser.Result().picture_structure;
     const bool isUpperField = structure == AV_PICTURE_STRUCTURE_TOP_FIELD;
     if (!isUpperField && structure != AV_PICTURE_STRUCTURE_BOTTOM_FIELD)
-        return SampleContent::Picture;
+        return;
     header.isInterlaced = true;
     header.isTopFieldFirst = isUpperField;
     header.isSingleField = !HasBothFields(mSyntax, sample);
-    return SampleContent::Picture;
+}
+
+bool SampleReader::IsIntra(std::span<const uint8_t> sample) const {
+    if (mSettings.codec != "h264")
+        return false;
+    constexpr uint32_t kTypes = 5, kI = 2, kSwitchingI = 4;
+    UnitReader units(mSyntax, sample);
+    while (const std::optional<Unit> unit = units.Next()) {
+        if (unit->kind != UnitKind::Slice)
+            continue;
+        BitReader bits(unit->body);
+        bits.Unsigned(); // first macroblock
+        const uint32_t type = bits.Unsigned() % kTypes;
+        if (type != kI && type != kSwitchingI)
+            return false;
+    }
+    return true;
+}
+
+void SampleReader::FindPlace(const Unit& slice, SampleHeader& header) {
+    const SequenceSet* const sequence = mSets.FindForSlice(slice);
+    mMustHaveReferences = sequence && !sequence->mayLackNumbers;
+    ReferenceNumber number;
+    if (mMustHaveReferences && !mSyntax.IsHEVC())
+        number = {mSets.ReferenceNumberOf(slice), 1 << sequence->numberBits};
+    const Continuity::Gap gap = mContinuity.Follow(header, number);
+    mHasLostReference = gap == Continuity::Gap::LostReference;
+    header.isBehindCut = gap == Continuity::Gap::Cut;
 }
 
 } // namespace FFmpegBridge

@@ -4,6 +4,7 @@
 #include "CodecContext.h"
 #include "FFmpegBridge/StreamHeader.h"
 #include "ParameterSets.h"
+#include "PictureOrder.h"
 
 namespace FFmpegBridge {
 
@@ -50,11 +51,19 @@ public:
     // FFmpeg's margin must stand behind the sample. `header` is written only for a picture.
     SampleContent Read(std::span<const uint8_t> sample, SampleHeader& header);
     const std::optional<StreamFormat>& Format() const { return mFormat; }
+    // Whether a reference was lost before the last picture. The decoder notices some, too: but only
+    // where none may be missing on purpose, it is a loss.
+    bool HasLostReference() const { return mHasLostReference; }
+    bool MustHaveReferences() const { return mMustHaveReferences; }
+    // Whether no part of an H.264 sample refers to other pictures. False for other codecs.
+    bool IsIntra(std::span<const uint8_t> sample) const;
 
 private:
     SampleContent ReadUnits(std::span<const uint8_t> sample, SampleHeader& header);
     void ReadSetsAlone(std::span<const uint8_t> sample);
     void ReadMPEG4Sets();
+    void ReadFields(std::span<const uint8_t> sample, SampleHeader& header) const;
+    void FindPlace(const Unit& slice, SampleHeader& header);
     void TakeFormat(const HeaderParser& parser, const SequenceSet* sequence);
 
     CodecSettings mSettings;
@@ -62,6 +71,9 @@ private:
     ParameterSets mSets;
     HeaderParser mParser;
     BidirectionalOrder mMPEG4Order;
+    Continuity mContinuity;
+    bool mHasLostReference = false;
+    bool mMustHaveReferences = false; // MPEG-4 doesn't tell
     std::optional<StreamFormat> mFormat;
 };
 

@@ -66,6 +66,7 @@ std::optional<Unit> UnitSyntax::Parse(std::span<const uint8_t> unit) const {
         return std::nullopt;
     Unit parsed;
     parsed.type = mIsHEVC ? unit[0] >> 1 & 0x3F : unit[0] & 0x1F;
+    parsed.isReference = mIsHEVC || unit[0] & 0x60;
     const int layer = mIsHEVC ? (unit[0] & 1) << 5 | unit[1] >> 3 : 0;
     if (layer == 0)
         parsed.kind = mIsHEVC ? KindOfHEVC(parsed.type) : KindOfH264(parsed.type);

@@ -12,6 +12,7 @@ enum class UnitKind : uint8_t { SequenceSet, PictureSet, Slice, Other };
 struct Unit {
     UnitKind kind = UnitKind::Other;
     int type = 0;                  // the standard's number
+    bool isReference = true;       // false: no H.264 picture refers to this one
     std::span<const uint8_t> body; // behind the header; may reach beyond the unit's end
 };
 

@@ -29,6 +29,10 @@ const Stream kStreams[] = {
      "-c:v libx264 -pix_fmt yuv420p -bf 3 -x264-params "
      "open-gop=1:b-adapt=0:scenecut=0:keyint=12:min-keyint=12",
      "ts"},
+    {"H264NothingBeforeKeys",
+     "-c:v libx264 -pix_fmt yuv420p -bf 3 -x264-params "
+     "open-gop=1:b-adapt=0:scenecut=0:keyint=13:min-keyint=13",
+     "ts"},
     {"H264Interlaced",
      "-c:v libx264 -pix_fmt yuv420p -flags +ildct+ilme -bf 2 -x264-params "
      "tff=1:open-gop=1:scenecut=0:keyint=12",
@@ -78,6 +82,7 @@ TEST_P(DecodingOrderTest, GivesEachPictureRightAfterItsSample) {
             const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
             ASSERT_EQ(decoded.result, SampleResult::Picture) << sample.time;
             EXPECT_EQ(decoded.picture.time, sample.time);
+            EXPECT_FALSE(decoded.picture.isDamaged) << sample.time;
             ASSERT_TRUE(PlaneBytes(decoded.picture.view) == film.pictures.at(sample.time))
                 << sample.time;
         }
@@ -120,19 +125,106 @@ TEST_P(DecodingOrderTest, GoesOnAtAnySampleAfterAFlush) {
     EXPECT_GE(given, kRun);
 }
 
-TEST_P(DecodingOrderTest, ConcealsLostSamplesAsFFmpegDoes) {
+// Where decoding can begin, and the end.
+std::vector<size_t> GroupsOf(const Film& film) {
+    const auto header = StreamHeader::Open(film.codec, film.extradata);
+    std::vector<size_t> starts;
+    for (size_t at = 0; at < film.samples.size(); ++at)
+        if (header->Read(film.samples[at].bytes)->isKeyFrame)
+            starts.push_back(at);
+    starts.push_back(film.samples.size());
+    return starts;
+}
+
+bool IsRight(const Film& film, const FilmSample& sample, const DecodedSample& decoded) {
+    return decoded.result == SampleResult::Picture &&
+           PlaneBytes(decoded.picture.view) == film.pictures.at(sample.time);
+}
+
+bool IsGood(const DecodedSample& decoded) {
+    return decoded.result == SampleResult::Picture && !decoded.picture.isDamaged;
+}
+
+// Of H.264 and HEVC: their pictures tell which others they refer to.
+class NumberedPicturesTest : public DecodingOrderTest {};
+
+// Nobody tells the decoder. What is shown before a key picture refers to the group before.
+TEST_P(NumberedPicturesTest, NoticeJumps) {
+    const Film film = Make();
+    const std::vector<size_t> groups = GroupsOf(film);
+    const auto decoder = Open(film);
+    size_t former = 0;
+    for (const size_t group : {0, 1, 2, 2, 0, 2, 1, 1}) {
+        if (group + 1 >= groups.size())
+            continue;
+        const int64_t keyTime = film.samples[groups[group]].time;
+        for (size_t at = groups[group]; at < groups[group + 1]; ++at) {
+            const FilmSample& sample = film.samples[at];
+            const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+            const bool isDue = group == former + 1 || sample.time >= keyTime;
+            ASSERT_EQ(IsGood(decoded), isDue) << former << " to " << group << ", sample " << at;
+            ASSERT_TRUE(!isDue || IsRight(film, sample, decoded)) << "sample " << at;
+        }
+        former = group;
+    }
+}
+
+// No wrong picture is a good one, and from the next key picture on all are right again.
+TEST_P(NumberedPicturesTest, KnowWhatALostOrDamagedSampleSpoils) {
+    const Film film = Make();
+    const std::vector<size_t> groups = GroupsOf(film);
+    const size_t group = groups.size() > 2 ? 1 : 0;
+    const size_t next = groups[group + 1];
+    const int64_t nextTime = next < film.samples.size() ? film.samples[next].time : 0;
+    for (size_t broken = groups[group]; broken < next; ++broken)
+        for (const size_t part : {size_t(0), 2 + broken % 2}) {
+            // FFmpeg doesn't notice the end of a slice that has no length.
+            if (part && film.codec == "hevc" && GetParam().container == std::string("ts"))
+                continue;
+            const auto decoder = Open(film);
+            for (size_t at = 0; at < film.samples.size(); ++at) {
+                FilmSample sample = film.samples[at];
+                if (at == broken)
+                    sample.bytes.resize(part ? sample.bytes.size() / part : 0);
+                const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+                const bool isDue = at < broken || (at >= next && sample.time >= nextTime);
+                EXPECT_TRUE(IsGood(decoded) ? IsRight(film, sample, decoded) : !isDue)
+                    << "sample " << at << " with 1/" << part << " of " << broken;
+            }
+        }
+}
+
+// Hosts may leave out what is shown before the key picture where they begin, and nothing else.
+TEST_P(NumberedPicturesTest, KnowWhatALossBehindTheFirstKeyPictureSpoils) {
+    const Film film = Make();
+    const std::vector<size_t> groups = GroupsOf(film);
+    const size_t start = groups[groups.size() > 2 ? 1 : 0];
+    for (size_t lost = start + 1; lost < std::min(start + 5, film.samples.size()); ++lost) {
+        const auto decoder = Open(film);
+        for (size_t at = start; at < film.samples.size(); ++at) {
+            const FilmSample& sample = film.samples[at];
+            if (at == lost)
+                continue;
+            const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+            EXPECT_TRUE(!IsGood(decoded) || IsRight(film, sample, decoded))
+                << "sample " << at << " without " << lost;
+        }
+    }
+}
+
+TEST_P(DecodingOrderTest, GivesWhatFFmpegDoesBetweenLostSamples) {
     const Film film = Make("-bsf:v noise=drop='eq(mod(n\\,7)\\,4)'");
     const auto decoder = Open(film);
     size_t compared = 0;
     for (const FilmSample& sample : film.samples) {
         const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
         const auto picture = film.pictures.find(sample.time);
-        if (decoded.result != SampleResult::Picture || picture == film.pictures.end())
+        if (!IsGood(decoded) || picture == film.pictures.end())
             continue;
         ++compared;
         EXPECT_TRUE(PlaneBytes(decoded.picture.view) == picture->second) << sample.time;
     }
-    EXPECT_GT(compared, film.samples.size() * 2 / 3);
+    EXPECT_GE(compared, 4u); // of MPEG-4 more: nothing shows what depends on a lost sample
 }
 
 // What the memory held before would show there.
@@ -164,7 +256,12 @@ TEST(DecodingOrderSlices, MissingOnesAreDamage) {
     }
 }
 
-INSTANTIATE_TEST_SUITE_P(Streams, DecodingOrderTest, testing::ValuesIn(kStreams),
-                         [](const auto& stream) { return std::string(stream.param.name); });
+std::string NameOf(const testing::TestParamInfo<Stream>& stream) {
+    return stream.param.name;
+}
+
+INSTANTIATE_TEST_SUITE_P(Streams, DecodingOrderTest, testing::ValuesIn(kStreams), NameOf);
+INSTANTIATE_TEST_SUITE_P(Streams, NumberedPicturesTest,
+                         testing::ValuesIn(std::begin(kStreams), std::end(kStreams) - 1), NameOf);
 
 } // namespace

@@ -54,9 +54,32 @@ TEST(FieldPicturesTest, ALostFieldCostsItsOwnPictureOnly) {
             if (decoded.result != SampleResult::Picture)
                 continue;
             given.push_back(size_t(decoded.picture.time));
+            EXPECT_FALSE(decoded.picture.isDamaged); // it refers to none
             EXPECT_TRUE(PlaneBytes(decoded.picture.view) == stream.frames[given.back()]);
         }
         EXPECT_EQ(given, (std::vector<size_t>{0, 1, 3, 4})) << lost;
+    }
+}
+
+// The decoder itself puts together any two fields, and refers to what isn't there.
+TEST(FieldPicturesTest, NoPictureIsGoodWithAnotherOnesField) {
+    for (const LaterFields later : {LaterFields::IntraWithoutReferences, LaterFields::Repeats}) {
+        const FieldStream stream = MakeFieldStream(6, later);
+        for (const size_t lost : {4u, 5u, 99u}) {
+            const auto decoder = DecodingOrder::Open({.codec = "h264", .extradata = stream.sets});
+            size_t good = 0;
+            for (size_t field = 0; field < stream.fields.size(); ++field) {
+                if (field == lost)
+                    continue;
+                const DecodedSample decoded = decoder->Decode(stream.fields[field]);
+                if (decoded.result != SampleResult::Picture || decoded.picture.isDamaged)
+                    continue;
+                ++good;
+                EXPECT_TRUE(PlaneBytes(decoded.picture.view) == stream.frames[field / 2])
+                    << field << " without " << lost;
+            }
+            EXPECT_GE(good, lost == 99 ? 6u : 2u) << lost;
+        }
     }
 }
 

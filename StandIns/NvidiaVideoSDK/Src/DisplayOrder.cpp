@@ -7,12 +7,34 @@ namespace NvidiaVideoSDK {
 
 using FFmpegBridge::SampleHeader;
 
-DisplayOrder::DisplayOrder(std::span<const SampleHeader> pictures) : mPlaces(pictures.size()) {
-    struct Picture {
-        size_t sequence;
-        int number;
-        size_t index;
+namespace {
+
+struct Picture {
+    size_t sequence;
+    int64_t number;
+    size_t index;
+};
+
+// Streams number their pictures in steps of one or two. Where a step is missing, so is a picture.
+std::vector<int64_t> CountWithLost(const std::vector<Picture>& shown) {
+    const auto distance = [&](size_t place) {
+        const bool isSameSequence = shown[place].sequence == shown[place - 1].sequence;
+        return isSameSequence ? shown[place].number - shown[place - 1].number : 0;
     };
+    int64_t step = INT64_MAX;
+    for (size_t place = 1; place < shown.size(); ++place)
+        if (distance(place) > 0)
+            step = std::min(step, distance(place));
+    std::vector<int64_t> numbers;
+    for (size_t place = 0; place < shown.size(); ++place)
+        numbers.push_back(
+            place == 0 ? 0 : numbers.back() + std::max<int64_t>(distance(place) / step, 1));
+    return numbers;
+}
+
+} // namespace
+
+DisplayOrder::DisplayOrder(std::span<const SampleHeader> pictures) : mPlaces(pictures.size()) {
     std::vector<Picture> shown;
     size_t sequence = 0;
     for (size_t i = 0; i < pictures.size(); ++i) {
@@ -25,6 +47,7 @@ DisplayOrder::DisplayOrder(std::span<const SampleHeader> pictures) : mPlaces(pic
     });
     for (size_t place = 0; place < shown.size(); ++place)
         mPlaces[shown[place].index] = int64_t(place);
+    mNumbers = CountWithLost(shown);
 }
 
 std::optional<int64_t> DisplayOrder::NextPlace() {

@@ -23,6 +23,8 @@ public:
 
     // The next picture in decoding order: how many are shown before it. Empty when it is left out.
     std::optional<int64_t> NextPlace();
+    // How many the film has before it, those included that the group has lost.
+    int64_t NumberAt(int64_t place) const { return mNumbers[size_t(place)]; }
 
     void Add(int64_t place, const CUVIDPARSERDISPINFO& picture) {
         mWaiting.emplace(place, picture);
@@ -33,6 +35,7 @@ public:
 
 private:
     std::vector<std::optional<int64_t>> mPlaces;
+    std::vector<int64_t> mNumbers; // by place
     size_t mDecoded = 0;
     std::map<int64_t, CUVIDPARSERDISPINFO> mWaiting;
     int64_t mShown = 0; // the place behind the last one

@@ -121,7 +121,7 @@ bool CUvideoparser_st::DeliverAndShow(const CodedPicture& picture) {
                         .progressive_frame = !header.isInterlaced,
                         .top_field_first = header.isTopFieldFirst,
                         .repeat_first_field = picture.isUnpaired ? -1 : 0,
-                        .timestamp = picture.time + TimeOf(*place)});
+                        .timestamp = picture.time + TimeOf(mOrder.NumberAt(*place))});
     return Show(std::min(DisplayOrder::kMostWaiting, size_t(mSurfaces)));
 }
 

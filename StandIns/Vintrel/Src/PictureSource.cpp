@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <string_view>
 #include <utility>
 
 namespace Vintrel {
@@ -32,7 +33,10 @@ DecodedSample SinglePictures::Next() {
 }
 
 RunPictures::RunPictures(const char* codec, DecodingOrder& decoder)
-    : mDecoder(decoder), mHeader(StreamHeader::Open(codec)) {}
+    : mDecoder(decoder), mHeader(StreamHeader::Open(codec)) {
+    if (codec == std::string_view("h264"))
+        mHiddenCuts.emplace();
+}
 
 void RunPictures::TakeParameterSets(Sample sets) {
     mHeader->Read(sets);
@@ -44,13 +48,23 @@ void RunPictures::Begin(Samples samples) {
     mSamples = std::move(samples);
 }
 
+void RunPictures::ReadHeaders() {
+    if (!mHeaders.empty())
+        return;
+    for (const Sample sample : mSamples)
+        mHeaders.push_back(mHeader->Read(sample));
+    if (mHiddenCuts)
+        mHiddenCuts->Mark(mHeaders);
+    PutInDisplayOrder();
+}
+
 // A sample without a readable header stays behind the one before it.
 void RunPictures::PutInDisplayOrder() {
-    std::vector<std::pair<int, int>> places; // IDR pictures so far, number since the last one
+    std::vector<std::pair<int, int>> places; // how often numbers began anew, number since then
     std::pair<int, int> place{0, INT32_MIN};
-    for (const Sample sample : mSamples) {
-        if (const std::optional<SampleHeader> header = mHeader->Read(sample))
-            place = {place.first + header->isIDR, header->displayNumber};
+    for (const std::optional<SampleHeader>& header : mHeaders) {
+        if (header)
+            place = {place.first + (header->isIDR || header->isBehindCut), header->displayNumber};
         places.push_back(place);
     }
     mDisplayOrder.resize(mSamples.size());
@@ -58,15 +72,20 @@ void RunPictures::PutInDisplayOrder() {
     std::ranges::stable_sort(mDisplayOrder, {}, [&](size_t sample) { return places[sample]; });
 }
 
+DecodedSample RunPictures::DecodeNext(size_t sample) {
+    if (mHeaders[sample] && mHeaders[sample]->isBehindCut)
+        mDecoder.Flush();
+    return mDecoder.Decode(mSamples[sample]);
+}
+
 DecodedSample RunPictures::Decode(size_t sample) {
     while (mDecoded.size() <= sample)
-        mDecoded.push_back(mDecoder.Decode(mSamples[mDecoded.size()]));
+        mDecoded.push_back(DecodeNext(mDecoded.size()));
     return std::exchange(mDecoded[sample], {});
 }
 
 DecodedSample RunPictures::Next() {
-    if (mDisplayOrder.empty())
-        PutInDisplayOrder();
+    ReadHeaders();
     while (mNextShown < mDisplayOrder.size())
         if (DecodedSample next = Decode(mDisplayOrder[mNextShown++]);
             next.result != SampleResult::NoPicture)
@@ -75,11 +94,11 @@ DecodedSample RunPictures::Next() {
 }
 
 void RunPictures::Finish() {
-    if (!mSamples.empty() && mDisplayOrder.empty())
-        PutInDisplayOrder(); // the header's numbers go on from sample to sample
+    ReadHeaders(); // their numbers go on from sample to sample
     for (size_t sample = mDecoded.size(); sample < mSamples.size(); ++sample)
-        mDecoder.Decode(mSamples[sample]);
+        DecodeNext(sample);
     mSamples.clear();
+    mHeaders.clear();
     mDisplayOrder.clear();
     mDecoded.clear();
     mNextShown = 0;
@@ -87,6 +106,7 @@ void RunPictures::Finish() {
 
 void RunPictures::Flush() {
     mSamples.clear();
+    mHeaders.clear();
     Finish();
     mDecoder.Flush();
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "DecoderInstance.h"
+#include "HiddenCuts.h"
 
 #include <FFmpegBridge/StreamHeader.h>
 
@@ -60,13 +61,17 @@ public:
     void Flush() override;
 
 private:
+    void ReadHeaders();
     void PutInDisplayOrder();
+    FFmpegBridge::DecodedSample DecodeNext(size_t sample);
     FFmpegBridge::DecodedSample Decode(size_t sample);
 
     FFmpegBridge::DecodingOrder& mDecoder;
     const std::unique_ptr<FFmpegBridge::StreamHeader> mHeader;
+    std::optional<HiddenCuts> mHiddenCuts; // HEVC has none
     Samples mSamples;
-    std::vector<size_t> mDisplayOrder;                 // indices of samples; empty: not known yet
+    Headers mHeaders;                                  // of the samples; empty: not read yet
+    std::vector<size_t> mDisplayOrder;                 // indices of samples
     size_t mNextShown = 0;                             // in the display order
     std::vector<FFmpegBridge::DecodedSample> mDecoded; // the pictures that wait for their turn
 };

@@ -72,10 +72,37 @@ INSTANTIATE_TEST_SUITE_P(, GroupPictures, testing::ValuesIn(Films()),
 TEST_F(GroupTest, GroupsDontSeeTheOneBefore) {
     VideoSettings film = SmallFilm();
     film.openGroups = true;
-    const Group groups[] = {MakeGroup(film, 0), MakeGroup(film, 3), MakeGroup(film, 1)};
+    const Group groups[] = {MakeGroup(film, 0), MakeGroup(film, 1), MakeGroup(film, 2)};
     const auto decoder = GetDecoder();
-    for (const int next : {0, 1, 2, 1, 0, 2})
+    for (const size_t next : DecodeTools::kGroupOrder)
         ExpectPictures(AskForAll(*decoder, groups[next], groups[next].ToSource()), groups[next]);
+}
+
+// The others keep their numbers. Those that refer to it are blue.
+TEST_F(GroupTest, ALostSample) {
+    const Group whole = MakeGroup(SmallFilm(), 1);
+    const auto decoder = GetDecoder();
+    for (size_t lost = 1; lost < whole.samples.size(); ++lost) {
+        Group group = whole;
+        group.samples.erase(group.samples.begin() + ptrdiff_t(lost));
+        const std::vector<VideoFrameRef> frames = AskForAll(*decoder, group, group.ToSource());
+        for (size_t at = 0; at < whole.samples.size(); ++at) {
+            const auto place = size_t(whole.samples[at].displayNumber - whole.first);
+            const bool isRight = Read(frames[place]) == whole.pictures[place];
+            EXPECT_TRUE(at < lost ? isRight : isRight || IsBlue(frames[place]))
+                << "sample " << at << " without " << lost;
+            EXPECT_TRUE(at != lost || !isRight) << lost;
+        }
+    }
+    // The group is one shorter, but its last picture is still there for those who ask again.
+    Group group = whole;
+    group.samples.pop_back();
+    const VideoFrameRef source = group.ToSource();
+    const size_t last = whole.pictures.size() - 1;
+    for (int time = 0; time < 2; ++time)
+        EXPECT_EQ(Read(Samples::AskForPicture(*decoder, source, whole.first + int64_t(last))),
+                  whole.pictures[last])
+            << time;
 }
 
 // Another size of a picture is another frame.
@@ -100,11 +127,11 @@ TEST_F(GroupTest, FramesHaveTheSizeThatIsAskedFor) {
         const Bytes samples = Read(frame);
         EXPECT_GE(DecodeTools::PSNR(samples, expected), 40) << size;
         // What is wrong at an edge alone hides in the whole.
-        const auto lastRow = [&](const Bytes& planes) {
+        const auto lastRow = [width = width, height = height](const Bytes& planes) {
             const auto end = planes.begin() + ptrdiff_t(width) * height;
             return Bytes(end - width, end);
         };
-        const auto lastColumn = [&](const Bytes& planes) {
+        const auto lastColumn = [width = width, height = height](const Bytes& planes) {
             Bytes column;
             for (int y = 0; y < height; ++y)
                 column.push_back(planes[size_t(y + 1) * size_t(width) - 1]);

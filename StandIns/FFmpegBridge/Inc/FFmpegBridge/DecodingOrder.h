@@ -28,6 +28,9 @@ public:
 
     // One sample: a picture with both its fields, or a single field. Its bytes are free again
     // afterwards. A picture's memory is never written again, however long it is held.
+    //
+    // Where H.264 or HEVC samples don't follow each other, as their numbers show it, pictures that
+    // refer to missing ones are held back or damaged, up to the next key picture.
     DecodedSample Decode(std::span<const uint8_t> sample, int64_t time = 0);
 
     // The next sample comes from elsewhere. Parameter sets stay known. A new decoder begins like

@@ -1,5 +1,5 @@
-// H.264 whose fields are pictures of their own, which no encoder here writes: every macroblock
-// holds its samples as they are.
+// H.264 whose fields are pictures of their own, which no encoder here writes: macroblocks
+// hold their samples as they are.
 #pragma once
 
 #include "FFmpegBridge/Export.h"
@@ -18,7 +18,13 @@ struct FieldStream {
     std::vector<std::vector<uint8_t>> frames; // planes of 4:2:0, one after the other
 };
 
-// With `hasDroppable` every other frame says that no later one needs it.
-FFMPEG_BRIDGE_API FieldStream MakeFieldStream(int frames, bool hasDroppable = false);
+// The pictures behind the first one.
+enum class LaterFields {
+    Intra,
+    IntraHalfDroppable,     // no later frame needs every other one
+    IntraWithoutReferences, // only their display numbers tell them apart
+    Repeats,                // every other one refers to the one before, and is the same
+};
+FFMPEG_BRIDGE_API FieldStream MakeFieldStream(int frames, LaterFields later = LaterFields::Intra);
 
 } // namespace FFmpegBridge

@@ -34,8 +34,10 @@ struct SampleHeader {
     bool isTopFieldFirst = false; // of interlaced pictures
     bool isSingleField = false;   // the other field comes in a sample of its own
     bool isSecondField = false;   // and the picture is complete with this one
-    bool lacksReferences = false; // to samples from before the first one that was read
-    int displayNumber = 0;        // grows in display order from one IDR picture to the next
+    bool isReference = true;      // later pictures may refer to it
+    bool isBehindCut = false;     // a key picture that doesn't follow the samples before it
+    bool lacksReferences = false; // to samples from before a cut, or the first one that was read
+    int displayNumber = 0;        // grows in display order up to the next IDR picture or cut
 };
 
 // One thread at a time. Nothing throws but std::bad_alloc.
