@@ -106,7 +106,7 @@ struct H26xSettings {
     bool mWriteHDRMetadata = false;
     colorimetry_t mColorimetry;
     int32_t mBitrateMode = 0; // 0 and 1 constant, 2 variable, 3 variable in two passes
-    double mAvgBitrate = 0;   // Mbit/s
+    double mAvgBitrate = 0;   // Mbit/s, of 1024 * 1024 bits for hardware
     double mMaxBitrate = 0;   // lowers a higher average; 0: none
     bool mUseKeyFrameDistance = false;
     int32_t mKeyFrameDistance = 0;
@@ -123,7 +123,7 @@ struct H26xSettings {
     bool mHDR = false; // PQ, or HLG where the host's colour codes say so
     krSEIColorCodesRec mSEIColorCodes;
     bool mHostColorCodes = false;        // frames come in the colours of mSEIColorCodes
-    int64_t mAudioStartFrames = 0;       // in frames of mTimelineFrameRate
+    int64_t mAudioStartFrames = 0;       // in frames of mTimelineFrameRate, from 0 on
     uint64_t mAudioSamplesPerBuffer = 0; // of each PushAudioBuffer
     quonmediatypes::TickTime mStartTime;
     quonmediatypes::TickTime mEndTime;
@@ -137,9 +137,12 @@ struct H26xSettings {
 class WENDRIX_API H26xCodec : public std::enable_shared_from_this<H26xCodec>,
                               protected H26xSettings {
 public:
-    // Where an export without a file goes. Called for each access unit, on the thread that pushes:
-    // its bytes can be read from `reader` then. Sound waits in the pipe that the audio encoder was
-    // given (AudioEncoder::GetOutput). 0 is success.
+    // Where an export goes whose mWriteToFile is false; both members have to be set. Called for
+    // each access unit, on the thread that pushes: its bytes can be read from `reader` then. 0 is
+    // success.
+    //
+    // Sound goes into the pipe that the audio encoder has after Init: AudioEncoder::GetOutput is a
+    // bufstream_pipe. Take it by SetSink: the last bytes come during Finish, which ends the pipe.
     struct OutputSink {
         int32_t (*function)(void* context, bufstream& reader, uint32_t message, const void* record,
                             uint32_t size) = nullptr;
@@ -148,7 +151,7 @@ public:
 
     // The host sets what it needs before Init.
     OutputSink mOutputSink;
-    std::function<void(const std::u16string& path)> mFileDoneCallback;
+    std::function<void(const std::u16string& path)> mFileDoneCallback; // not for discs
     std::function<void(mp4mux_settings&)> mMuxSettingsCallback;
     // Called after the one above, where the file is written during the encode.
     std::function<void(mp4mux_settings&)> mInlineMuxSettingsCallback;

@@ -7,6 +7,7 @@
 #include "H26x/AudioPipe.h"
 #include "H26x/Bufstreams.h"
 #include "H26x/InlineMux.h"
+#include "H26x/MuxSettings.h"
 #include "H26x/StreamSettings.h"
 #include "Wendrix/FeatureSwitches.h"
 
@@ -107,6 +108,8 @@ int32_t H26xCodec::StartEncoders() {
     mWriteSeparateFiles = mWriteToFile && !mOutputSink.function;
     if (mWriteSeparateFiles && mOutputPath.empty())
         return Fail(kExport_OutputNotOpened, "no path for the output");
+    if (mWriteSeparateFiles && mEncodeAudio && mAudioEncoder && !HoldsSound(*this))
+        return Fail(kExport_MultiplexerFailed, "iPod, PSP and 3GPP files don't hold MPEG layer 2");
     mUseHWEncoding = CanUseHWEnc(mHWEncodeWanted);
     SetPixelFormat();
     mSessionHelper = std::make_unique<MainConceptEncoderHelper>();
@@ -163,6 +166,7 @@ bool H26xCodec::TryHWEncoder(const std::shared_ptr<exporter::IHwAccEncVideoCodec
     const std::scoped_lock lock(exporter::HardwareSelectionMutex());
     if (mWriteSeparateFiles) {
         MakeVideoFile();
+        mVideoSafeSave->GetTempFile(); // throws without a place for it: no encoder is to blame
         helper->SetOutputFile(false, mVideoSafeSave);
     }
     const bool hasFields = helper->GetCodecType() == HwAccCodecType::H264 && HasFields(*this);

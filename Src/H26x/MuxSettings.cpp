@@ -1,5 +1,6 @@
 #include "H26x/MuxSettings.h"
 
+#include <Hessar/AudioEncoder.h>
 #include <quoncore/filesupport.h>
 #include <Vintrel/MainConceptCallbacks.h>
 
@@ -24,6 +25,15 @@ mp4mux_flavor FlavorOf(const H26xSettings& settings) {
 }
 
 } // namespace
+
+bool HoldsSound(const H26xSettings& settings) {
+    const bool isForSmallPlayers =
+        settings.mMuxType == MuxType::ThreeGPP ||
+        (settings.mMuxType == MuxType::MP4 &&
+         (settings.mMuxSubType == MuxSubType::IPOD || settings.mMuxSubType == MuxSubType::PSP));
+    return !isForSmallPlayers || settings.mBurnType != BurnType::None ||
+           settings.mAudioEncoder->GetCodec() != kAudioCodec_MPEG;
+}
 
 bool Finish(MuxerPtr& muxer) {
     mp4_muxer* const ending = muxer.release();

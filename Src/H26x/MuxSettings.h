@@ -20,6 +20,9 @@ using MuxerPtr = std::unique_ptr<mp4_muxer, MuxerCloser>;
 // Ends the file. False when it isn't whole.
 bool Finish(MuxerPtr& muxer);
 
+// Whether the file has a place for what the audio encoder makes.
+bool HoldsSound(const H26xSettings& settings);
+
 // Of an MP4 or 3GPP file, and the text they point at.
 struct MuxSettings {
     // `adjust` is the host's.

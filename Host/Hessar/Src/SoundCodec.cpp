@@ -112,6 +112,13 @@ bool SoundCodec::TakePackets(AudioEncoder::Bytes& stream) {
 }
 
 bool SoundCodec::Finish(AudioEncoder::Bytes& stream) {
+    // Layer 2 is late by some samples, and libavcodec keeps as many at the end.
+    const bool hasSound = mCodec->frame_number > 0 || mSamplesInFrame > 0;
+    if (hasSound && mCodec->codec_id == AV_CODEC_ID_MP2) {
+        const int delay = mCodec->initial_padding * mCodec->ch_layout.nb_channels;
+        if (!Encode(std::vector<float>(size_t(delay)), stream))
+            return false;
+    }
     if (mSamplesInFrame > 0 && !EncodeFrame(stream))
         return false;
     return avcodec_send_frame(mCodec.get(), nullptr) == 0 && TakePackets(stream);

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <filesystem>
@@ -91,6 +92,26 @@ TEST_F(AudioEncoderTest, EveryChannelKeepsItsTone) {
                     sound[i * channels + channel] < 0 && sound[(i + 1) * channels + channel] >= 0;
             EXPECT_NEAR(rises, kTones[channel], 1) << channel;
         }
+    }
+}
+
+// Decoders begin with the codec's delay. What it pushes behind the end still has to come.
+TEST_F(AudioEncoderTest, LastSamplesAreHeard) {
+    constexpr size_t kCount = 1152 * 10, kClick = 100; // frames of layer 2 are full
+    for (const uint32_t codec : {kAudioCodec_AAC, kAudioCodec_MPEG}) {
+        SCOPED_TRACE(codec);
+        const auto encoder = Hessar::CreateAudioEncoder({codec, 48000, 1, 128000});
+        std::vector<float> samples(kCount);
+        for (size_t i = kCount - kClick; i < kCount; ++i)
+            samples[i] = i / 10 % 2 ? 0.5f : -0.5f;
+        const std::string path = folder / "click";
+        ASSERT_EQ(encoder->Start(std::filesystem::path(path).u16string(), false), 0);
+        EncodeAll(*encoder, samples);
+        const auto decoded = ReadToolOutput("ffmpeg -v error -i " + path + " -f f32le -");
+        std::vector<float> sound(decoded.size() / sizeof(float));
+        std::memcpy(sound.data(), decoded.data(), sound.size() * sizeof(float));
+        EXPECT_GE(sound.size(), kCount);
+        EXPECT_TRUE(std::ranges::any_of(sound, [](float x) { return std::abs(x) > 0.3f; }));
     }
 }
 

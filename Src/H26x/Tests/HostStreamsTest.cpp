@@ -163,6 +163,29 @@ TEST_F(HostStreamsTest, StreamsGoToTheHostWithoutAFile) {
     EXPECT_TRUE(FilesLeft().empty());
 }
 
+TEST_F(HostStreamsTest, SoundGoesToTheHostWithItsEnd) {
+    H26xSettings settings = Settings(Codec::H264);
+    settings.mEncodeVideo = settings.mWriteToFile = false;
+    AddSound(settings, kAudioCodec_AAC);
+    const auto session = MakeSession(Codec::H264);
+    ASSERT_TRUE(session->Init(settings));
+    auto* const pipe = dynamic_cast<bufstream_pipe*>(settings.mAudioEncoder->GetOutput());
+    ASSERT_TRUE(pipe);
+    Bytes sound;
+    pipe->SetSink([&](bufstream& reader, uint32_t, const void*, uint32_t) {
+        uint8_t bytes[4096];
+        while (const uint32_t count = reader.read(bytes, sizeof(bytes)))
+            sound.insert(sound.end(), bytes, bytes + count);
+        return 0;
+    });
+    const Samples::Sound tone = Samples::MakeTone(1, kSampleRate, 2);
+    ASSERT_EQ(session->PushAudioBuffer(reinterpret_cast<const char*>(tone.data()),
+                                       tone.size() * sizeof(float)),
+              0);
+    ASSERT_EQ(session->Finish(0), 0);
+    EXPECT_GE(DecodeSound(TemporaryFile(".aac", sound).Path()).size(), size_t(kSampleRate));
+}
+
 TEST_F(HostStreamsTest, TheSinkMayDropItsSession) {
     H26xSettings settings = Settings(Codec::H264);
     settings.mWriteToFile = false;

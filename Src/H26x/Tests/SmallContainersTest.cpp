@@ -40,3 +40,21 @@ TEST_F(ExportTest, SmallContainersHoldEitherStreamOrBoth) {
                           hasVideo ? container.brand : container.brandOfSound);
             }
 }
+
+TEST_F(ExportTest, SmallContainersRefuseMPEGSoundBeforeTheFilmIsEncoded) {
+    for (const auto& [muxType, subType] : {std::pair(MuxType::MP4, MuxSubType::PSP),
+                                           {MuxType::MP4, MuxSubType::IPOD},
+                                           {MuxType::ThreeGPP, MuxSubType::Standard}}) {
+        H26xSettings settings = Settings(Codec::H264);
+        settings.mMuxType = muxType;
+        settings.mMuxSubType = subType;
+        AddSound(settings, kAudioCodec_MPEG);
+        EXPECT_FALSE(MakeSession(Codec::H264)->Init(settings));
+        EXPECT_TRUE(FilesLeft().empty());
+        settings.mMuxType = MuxType::None;
+        EXPECT_EQ(Export(Codec::H264, settings, NoisyFilm(3, 160, 90)), 0);
+        EXPECT_EQ(FilesLeft(), (std::vector<std::string>{"film.m4v", "film.mp2"}));
+        for (const std::string& file : FilesLeft())
+            std::filesystem::remove(File(file));
+    }
+}

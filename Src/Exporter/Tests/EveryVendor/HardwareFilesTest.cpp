@@ -1,5 +1,6 @@
 // What players read from exported files, whoever has encoded them.
 #include "EncodeTools.h"
+#include "FailureTraces.h"
 #include "HardwareEncoders.h"
 #include "Wendrix/H264Codec.h"
 #include "Wendrix/HEVCCodec.h"
@@ -140,4 +141,22 @@ TEST_F(HardwareFiles, CarryTheirHDRMetadata) {
                 EXPECT_EQ(sideData["max_content"], "900");
             }
         }
+}
+
+TEST_F(HardwareFiles, TellWhenTheirFolderIsMissing) {
+    for (const Maker& maker : kMakers) {
+        if (!maker.vendor)
+            continue;
+        SCOPED_TRACE(maker.name);
+        AllowExportsBy(maker.vendor);
+        H26xSettings settings = Settings(720);
+        settings.mProfile = 3; // High
+        settings.mSoftwareEncodeAllowed = false;
+        settings.mOutputPath = (mFolder / "missing/film.mp4").u16string();
+        FailureTraces traces;
+        EXPECT_FALSE(std::make_shared<H264Codec>()->Init(settings));
+        const std::vector<std::string> lines = traces.Take();
+        ASSERT_EQ(lines.size(), 1u);
+        EXPECT_NE(lines[0].find("missing/film"), std::string::npos) << lines[0];
+    }
 }
