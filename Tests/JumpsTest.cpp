@@ -32,7 +32,13 @@ protected:
 
     void Begin(const GroupedFilm& film) {
         Samples::Kind kind = GetParam();
-        kind.format = IsDeep() ? kPixelFormat_p010 : kPixelFormat_nv12;
+        // Software arranges chroma rows as the format's name says, cards as the stream has them.
+        const bool hasFieldRows =
+            film.settings.fieldOrder != FFmpegBridge::FieldOrder::Progressive &&
+            kind.vendor == Wendrix::CodecVendor::MainConcept;
+        kind.format = IsDeep()       ? kPixelFormat_p010
+                      : hasFieldRows ? kPixelFormat_nvi2
+                                     : kPixelFormat_nv12;
         Samples::Stream stream =
             kind.make(Samples::DrawFilm(1, film.settings.width, film.settings.height));
         const Bytes& sets = film.stream.parameterSets;
