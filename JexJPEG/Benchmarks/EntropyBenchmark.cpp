@@ -24,6 +24,8 @@ void ReadCoefficients(const std::vector<uint8_t>& bytes) {
     Recovery recovery(true, nullptr);
     ParsedStream stream;
     MarkerParser(reader, recovery, stream).ReadMarkers();
+    for (HuffmanTable& table : stream.huffmanTables.ac)
+        table.PreparePairs();
     const ScanContext context = {stream.frame, stream.scan, stream.huffmanTables,
                                  stream.restartInterval, recovery};
     EntropyState state;

@@ -169,6 +169,8 @@ int main() {
         return 0;
     CompareTransforms("AVX2", kInverseDCTAVX2);
     CompareConverters("AVX2", kRowConvertersAVX2);
+    if (Processor::HasFastAVX512())
+        CompareConverters("AVX-512", kRowConvertersAVX512);
     CompareForwardTransforms("AVX2", kForwardDCTAVX2);
     CompareForwardTransforms("fast AVX2", kForwardDCTFast16AVX2);
     CompareSourceColors("AVX2", kSourceColorsAVX2);

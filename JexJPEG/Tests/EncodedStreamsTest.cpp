@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <string>
 
 using namespace JexJPEG;
@@ -316,6 +317,21 @@ TEST(EncodedStreamsTest, EveryQualityIsAStepUp) {
             }
         }
     }
+}
+
+// Scaled tables drop what is less than the quantiser that was there before "compress". The caller's
+// own ones, nearly the same, keep all from half a quantiser on.
+TEST(EncodedStreamsTest, CompressedTablesDropSmallCoefficients) {
+    Picture picture = {400, 300, 3, Bytes(400 * 300 * 3)};
+    std::minstd_rand random(1);
+    for (uint8_t& sample : picture.samples)
+        sample = uint8_t(random());
+    EncodeSettings settings;
+    settings.options = Options(kScaledTables, kBaseline, kOptimizedHuffman);
+    settings.options.scaledTables = {1e30f, 0.5f, 0, 200, {1, 1, 1}, {1, 1, 1}};
+    const size_t size = Encode(picture, settings).bytes.size();
+    SetCustomTables(settings.options, "1x1,1x1,1x1", 100);
+    EXPECT_LT(double(size), 0.9 * double(Encode(picture, settings).bytes.size()));
 }
 
 // The file of the size that cjpeg needs for a picture as good, or nearly so.

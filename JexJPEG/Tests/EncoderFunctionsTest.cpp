@@ -3,6 +3,7 @@
 #include "DecoderHarness.h"
 #include "EncoderHarness.h"
 #include "ReferenceDecoder.h"
+#include "StreamEditing.h"
 
 #include "JexJPEG/Classes.h"
 
@@ -31,6 +32,17 @@ public:
     bool isFull = false;
     int finishCalls = 0;
 };
+
+// One code of one bit, for the symbol 0: enough for blocks of one colour each.
+EncoderOptions FlatBlocksOnly() {
+    EncoderOptions options = Options(8, kBaseline, kCustomHuffman);
+    options.dcTableCount = options.acTableCount = 1;
+    options.dcCounts[0][3] = 12;
+    for (uint8_t size = 0; size < 12; ++size)
+        options.dcSymbols[0][size] = size;
+    options.acCounts[0][0] = 1;
+    return options;
+}
 
 // A handle that writes into memory, and a picture for it.
 class EncoderFunctionsTest : public testing::Test {
@@ -141,22 +153,12 @@ TEST_F(EncoderFunctionsTest, RefusesOptionsThatExcludeEachOther) {
 }
 
 TEST_F(EncoderFunctionsTest, ChecksHuffmanTablesOfTheCaller) {
-    // One code of one bit, for the symbol 0: enough for a picture of one colour.
-    const auto makeOptions = [] {
-        EncoderOptions options = Options(8, kBaseline, kCustomHuffman);
-        options.dcTableCount = options.acTableCount = 1;
-        options.dcCounts[0][3] = 12;
-        for (uint8_t size = 0; size < 12; ++size)
-            options.dcSymbols[0][size] = size;
-        options.acCounts[0][0] = 1;
-        return options;
-    };
-    ASSERT_EQ(Create(makeOptions()), 0);
+    ASSERT_EQ(Create(FlatBlocksOnly()), 0);
     EXPECT_EQ(EncodePicture(), -108); // a symbol without a code
     EXPECT_EQ(writer.finishCalls, 0);
 
     std::ranges::fill(picture.samples, 77);
-    ASSERT_EQ(Create(makeOptions()), 0);
+    ASSERT_EQ(Create(FlatBlocksOnly()), 0);
     EXPECT_EQ(EncodePicture(), 0);
     EXPECT_GE(
         PSNR(DecodeReference(writer.bytes, ReferenceColors::Converted).samples, picture.samples),
@@ -178,12 +180,35 @@ TEST_F(EncoderFunctionsTest, ChecksHuffmanTablesOfTheCaller) {
     };
     for (const auto& test : cases) {
         SCOPED_TRACE(test.name);
-        EncoderOptions options = makeOptions();
+        EncoderOptions options = FlatBlocksOnly();
         test.change(options);
         ASSERT_EQ(Create(options), 0);
         EXPECT_EQ(EncodePicture(), test.result);
         EXPECT_TRUE(writer.bytes.empty());
     }
+}
+
+// A scheduler's tasks fail unseen until somebody waits for them.
+TEST_F(EncoderFunctionsTest, ReportsARowThatFailedElsewhere) {
+    static uint32_t result;
+    result = 0;
+    std::ranges::fill(picture.samples, 77);
+    picture.samples[20 * 300] = 200; // its row of blocks has a symbol without a code
+    ASSERT_EQ(Create(FlatBlocksOnly()), 0);
+    EncoderParameters parameters = {.threadCount = 2};
+    parameters.taskScheduler = {[](void*, void*) -> void* { return &result; },
+                                [](void*, const JexThreading::Task* task) {
+                                    result = task->function(task->context);
+                                    return 0u;
+                                },
+                                [](void*) { return uint64_t{result} << 32; },
+                                [] {},
+                                [] {},
+                                [](void*) {}};
+    ASSERT_EQ(JexJPEGEncoderSetParameters(encoder, &parameters), 0);
+    EXPECT_EQ(EncodePicture(), -108);
+    EXPECT_NE(result, 0u);
+    EXPECT_EQ(writer.finishCalls, 0);
 }
 
 TEST_F(EncoderFunctionsTest, ScaledTablesStayWithinAByte) {
@@ -278,6 +303,29 @@ TEST_F(EncoderFunctionsTest, TellsWhichRowsABandCompletes) {
     EXPECT_EQ(writer.finishCalls, 1);
 }
 
+TEST_F(EncoderFunctionsTest, ARefusedWriteEndsTheImage) {
+    std::vector<int16_t> zeros(104 * 64); // the blocks of one component
+    const JexJPEGStripe band = {0, 0, 60, 100};
+    for (const uint32_t variant : {kEncodeSamples, kEncodeBlocks}) {
+        SCOPED_TRACE(variant);
+        EncoderOptions options = FlatBlocksOnly();
+        SetCustomTables(options, "1x1,1x1,1x1", 5);
+        std::ranges::fill(picture.samples, 77);
+        if (variant == kEncodeBlocks)
+            for (int c = 0; c < 3; ++c)
+                layout.planes[c] = reinterpret_cast<uint8_t*>(zeros.data());
+        ASSERT_EQ(Create(options, variant), 0);
+        ASSERT_EQ(JexJPEGEncoderBeginEncode(encoder, &info), 0);
+        writer.isFull = true;
+        EXPECT_EQ(Push(0, 60), -105);
+        writer.isFull = false;
+        JexJPEGStripe encoded = {};
+        EXPECT_EQ(JexJPEGEncoderGetBandInfo(encoder, band, &encoded), -105);
+        EXPECT_EQ(Push(0, 60), -105);
+        EXPECT_EQ(writer.finishCalls, 0);
+    }
+}
+
 TEST_F(EncoderFunctionsTest, GoesOnWithWhatItBeganWith) {
     ASSERT_EQ(Create(kPreset), 0);
     ASSERT_EQ(EncodePicture(), 0);
@@ -336,6 +384,12 @@ TEST_F(EncoderFunctionsTest, WritesSegmentsOfTheCaller) {
     EXPECT_TRUE(std::equal(start.begin(), start.end(), writer.bytes.begin()));
     const Bytes comment = {0xFF, 0xFE, 0, 7, 'p', 'p', 'p', 'p', 'p', 0xFF, 0xDB};
     EXPECT_TRUE(std::equal(comment.begin(), comment.end(), writer.bytes.begin() + 65539));
+
+    ASSERT_EQ(Create(kPreset), 0);
+    EXPECT_EQ(write(12, 14), 0); // in place of the encoder's own
+    ASSERT_EQ(EncodePicture(), 0);
+    EXPECT_EQ(writer.bytes[FindMarker(writer.bytes, kAPP14) + 4], 'p');
+    EXPECT_ANY_THROW(FindMarker(writer.bytes, kAPP14, 1));
 }
 
 TEST_F(EncoderFunctionsTest, SchedulersAreWholeOrNone) {

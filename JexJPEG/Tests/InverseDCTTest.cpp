@@ -2,6 +2,7 @@
 #include "Kernels/Transform8.h"
 #include "Kernels/WrappingInt.h"
 #include "Parsing/QuantTables.h"
+#include "Syntax/Zigzag.h"
 
 #include <gtest/gtest.h>
 
@@ -178,6 +179,33 @@ TEST(InverseDCT, AVX2EqualsSSE2) {
     if (Processor::AvailableInstructionSet() != InstructionSet::AVX2)
         GTEST_SKIP() << "no AVX2 here";
     CompareTables(kInverseDCTAVX2, kInverseDCTSSE2, 0);
+}
+
+TEST(InverseDCT, PairsEqualSingleBlocks) {
+    if (Processor::AvailableInstructionSet() != InstructionSet::AVX2 || !Processor::HasFastAVX512())
+        GTEST_SKIP() << "no AVX-512 here";
+    constexpr int kCounts[] = {0, 1, 2, 3, 4, 10, 11, 40, 64};
+    constexpr int kSize = 600, kFirst = 250;
+    std::mt19937 random(6);
+    for (int round = 0; round < 20000; ++round) {
+        const bool extreme = round % 2 != 0;
+        const QuantTableRecord record = RandomTable(random, extreme ? 65535 : 255);
+        const int32_t step = round % 3 == 0 ? -17 : 16 + round % 9;
+        std::vector<int16_t> expected(kSize), actual(kSize);
+        Coefficients blocks[2];
+        BlockPair pair;
+        for (int i = 0; i < 2; ++i) {
+            pair.counts[i] = kCounts[random() % std::size(kCounts)];
+            blocks[i] = RandomCoefficients(random, 8, extreme ? 32768 : 128);
+            for (int k = pair.counts[i]; k < 64; ++k)
+                blocks[i][kZigzagToNatural[k]] = 0;
+            pair.coefficients[i] = blocks[i].data();
+            TransformBlock(kInverseDCTAVX2, 8, expected.data() + kFirst + 8 * i, blocks[i].data(),
+                           step, record.dequant, pair.counts[i]);
+        }
+        IDCTPairAVX512(actual.data() + kFirst, step, pair, record.dequant);
+        ASSERT_EQ(actual, expected) << pair.counts[0] << " and " << pair.counts[1];
+    }
 }
 
 TEST(InverseDCT, ACornerIsTheFullTransformOfABlockWithoutTheRest) {

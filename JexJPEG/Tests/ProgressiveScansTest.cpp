@@ -237,6 +237,43 @@ TEST_F(ProgressiveScans, TakeUnknownCodesForTheEndOfTheBand) {
     }
 }
 
+// Row by row, as an image that keeps only rows with coefficients asks for them.
+TEST_F(ProgressiveScans, PassRowsWithoutCoefficients) {
+    constexpr uint32_t kColumns = 20, kRows = 10;
+    std::vector<Block> original = RandomBlocks(kRows * kColumns);
+    for (size_t i = 0; i < original.size(); ++i) {
+        original[i][0] = 0;
+        if (i / kColumns % 4 != 1)
+            original[i] = {};
+    }
+    FrameHeader row = mFrame;
+    row.height = 8;
+    for (const uint32_t interval : {0u, 70u}) {
+        std::vector<Block> area(original.size());
+        for (const ScanHeader& scan : {MakeScan(1, 63, 0, 1), MakeScan(1, 63, 1, 0)}) {
+            ByteSource source = {Encode(scan, original, interval)};
+            const JexJPEGReader record = source.Reader();
+            JPEGStreamReaderCache reader(record, 64);
+            EntropyState state;
+            StartScan({mFrame, scan, mTables, interval, mStrict}, reader, state);
+            const ScanContext context = {row, scan, mTables, interval, mStrict};
+            int passed = 0;
+            for (size_t first = 0; first < area.size(); first += kColumns) {
+                const bool areZero = first / kColumns % 4 != 1;
+                if (PassBlocks(context, areZero, state)) {
+                    ++passed;
+                } else {
+                    const CoefficientArea blocks = {area[first].data()};
+                    ASSERT_TRUE(DecodeProgressiveScan({&blocks, 1}, context, state));
+                }
+            }
+            EXPECT_GE(passed, interval == 0 ? 4 : 1);
+            EXPECT_EQ(state.mcusToGo, 0u);
+        }
+        EXPECT_EQ(area, original);
+    }
+}
+
 TEST_F(ProgressiveScans, LeaveOutLostIntervals) {
     const std::vector<Block> original = RandomBlocks(200);
     const ScanHeader scan = MakeScan(0, 0, 0, 0);

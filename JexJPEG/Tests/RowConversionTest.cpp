@@ -12,7 +12,7 @@ using Processor::InstructionSet;
 
 namespace {
 
-constexpr int kRows = 3, kSourceStep = 60;
+constexpr int kRows = 3, kSourceStep = 150;
 constexpr uint8_t kUntouched = 0x77;
 
 // Three rows of four components, and a destination with room on every side.
@@ -57,21 +57,21 @@ struct Layout {
     int64_t rowStep;
 };
 
-constexpr int kPlane = 1000, kSize = 6000;
+constexpr int kFirst = 2600, kPlane = 2500, kSize = 16000;
 constexpr Layout kLayouts[] = {
-    {"planar", 1, {0, kPlane, 2 * kPlane, 3 * kPlane}, 100},
-    {"planar, bottom up", 1, {3 * kPlane, 2 * kPlane, 0, kPlane}, -100},
-    {"four-byte pixels, bottom up", 4, {3, 2, 1, 0}, -300},
-    {"four-byte pixels", 4, {2, 1, 0, 3}, 300},
-    {"separate planes, every fourth byte", 4, {0, kPlane, 2 * kPlane, 3 * kPlane + 1}, 300},
-    {"five-byte pixels", 5, {0, 2, 1, 4}, 350},
+    {"planar", 1, {0, kPlane, 2 * kPlane, 3 * kPlane}, 160},
+    {"planar, bottom up", 1, {3 * kPlane, 2 * kPlane, 0, kPlane}, -160},
+    {"four-byte pixels, bottom up", 4, {3, 2, 1, 0}, -620},
+    {"four-byte pixels", 4, {2, 1, 0, 3}, 620},
+    {"separate planes, every fourth byte", 4, {0, kPlane, 2 * kPlane, 3 * kPlane + 1}, 620},
+    {"five-byte pixels", 5, {0, 2, 1, 4}, 780},
 };
 
 std::vector<uint8_t> Convert(RowConverter converter, RowConversion rows, const Layout& layout) {
     std::vector<uint8_t> memory(kSize, kUntouched);
     JexJPEGPlaneLayout planes{};
     for (int i = 0; i < 4; ++i)
-        planes.planes[i] = memory.data() + 1200 + layout.planeAt[i];
+        planes.planes[i] = memory.data() + kFirst + layout.planeAt[i];
     planes.columnStep = layout.columnStep;
     planes.rowStep = layout.rowStep;
     planes.planeCount = 4;
@@ -96,7 +96,7 @@ std::vector<int> ConvertPixel(RowConverter converter, std::vector<int16_t> pixel
     const auto memory = Convert(converter, rows, kLayouts[0]);
     std::vector<int> planes;
     for (int i = 0; i < 4; ++i)
-        planes.push_back(memory[size_t(1200 + i * kPlane)]);
+        planes.push_back(memory[size_t(kFirst + i * kPlane)]);
     return planes;
 }
 
@@ -134,7 +134,7 @@ void CompareTables(const RowConverterTable& table, const RowConverterTable& refe
     std::mt19937 random(1);
     for (const auto& test : kEntries)
         for (const auto& layout : kLayouts)
-            for (const int32_t count : {-1, 0, 1, 15, 16, 17, 31, 32, 47, 50})
+            for (const int32_t count : {-1, 0, 1, 15, 16, 17, 32, 47, 64, 127, 131})
                 for (const bool fill : {false, true}) {
                     SCOPED_TRACE(testing::Message()
                                  << test.name << ", " << layout.name << ", " << count);
@@ -154,11 +154,18 @@ void CompareTables(const RowConverterTable& table, const RowConverterTable& refe
                 }
 }
 
+bool HasAVX512() {
+    return Processor::AvailableInstructionSet() == InstructionSet::AVX2 &&
+           Processor::HasFastAVX512();
+}
+
 // The tables that may run here.
 std::vector<const RowConverterTable*> Tables() {
     std::vector<const RowConverterTable*> tables = {&kRowConvertersScalar, &kRowConvertersSSE2};
     if (Processor::AvailableInstructionSet() == InstructionSet::AVX2)
         tables.push_back(&kRowConvertersAVX2);
+    if (HasAVX512())
+        tables.push_back(&kRowConvertersAVX512);
     return tables;
 }
 
@@ -172,6 +179,36 @@ TEST(RowConversion, AVX2WritesWhatSSE2Does) {
     if (Processor::AvailableInstructionSet() != InstructionSet::AVX2)
         GTEST_SKIP() << "no AVX2 here";
     CompareTables(kRowConvertersAVX2, kRowConvertersSSE2, true);
+}
+
+TEST(RowConversion, AVX512WritesWhatSSE2Does) {
+    if (!HasAVX512())
+        GTEST_SKIP() << "no AVX-512 here";
+    CompareTables(kRowConvertersAVX512, kRowConvertersSSE2, true);
+}
+
+TEST(RowConversion, SmallerChromaIsRepeated) {
+    std::mt19937 random(5);
+    constexpr int kCount = 131;
+    for (const RowConverterTable* table : Tables())
+        for (const auto& test : kEntries) {
+            const Picture picture(random);
+            RowConversion rows = picture.Rows(kCount, test.componentCount);
+            rows.chromaColumns = rows.chromaRows = 2;
+            RowConversion wide = picture.Rows(kCount, test.componentCount);
+            std::vector<int16_t> widened[3];
+            for (int c = 1; c < std::min<int>(test.componentCount, 3); ++c) {
+                for (int i = 0; i < kRows * kSourceStep; ++i) {
+                    const int row = i / kSourceStep / 2, column = i % kSourceStep / 2;
+                    widened[c].push_back(rows.components[c][row * kSourceStep / 2 + column]);
+                }
+                wide.components[c] = widened[c].data();
+            }
+            for (const auto& layout : kLayouts)
+                ASSERT_EQ(Convert(table->*test.entry, rows, layout),
+                          Convert(table->*test.entry, wide, layout))
+                    << test.name << ", " << layout.name;
+        }
 }
 
 TEST(RowConversion, EveryInkIsDarkenedByEveryBlack) {
@@ -214,7 +251,7 @@ TEST(RowConversion, ColorsAreThoseOfTheConversion) {
                     {0.299 * c[0] + 0.587 * c[1] + 0.114 * c[2],
                      128 - 0.168736 * c[0] - 0.331264 * c[1] + 0.5 * c[2],
                      128 + 0.5 * c[0] - 0.418688 * c[1] - 0.081312 * c[2]}};
-                const size_t target = size_t(1200 + (row + 1) * 100 + 2 + i);
+                const size_t target = size_t(kFirst + (row + 1) * 160 + 2 + i);
                 for (size_t plane = 0; plane < 3; ++plane) {
                     ASSERT_NEAR(toRGB[target + plane * kPlane],
                                 std::clamp(expected[0][plane], 0.0, 255.0), 1.9);
@@ -230,7 +267,7 @@ TEST(RowConversion, NeutralColorsStayNeutral) {
     const Picture picture(random, true);
     for (const RowConverterTable* table : Tables()) {
         const auto memory = Convert(table->yCbCrToRGB, picture.Rows(50, 3), kLayouts[0]);
-        for (size_t i = 1200; i < 1200 + kPlane; ++i) {
+        for (size_t i = kFirst; i < kFirst + kPlane; ++i) {
             ASSERT_EQ(memory[i], memory[i + kPlane]);
             ASSERT_EQ(memory[i], memory[i + 2 * kPlane]);
         }
@@ -319,6 +356,7 @@ TEST(RowConverters, EveryImageAndColorTypeHasItsConverterOrNone) {
         };
         expect(false, InstructionSet::AVX2, kRowConvertersScalar);
         expect(true, InstructionSet::SSE2, kRowConvertersSSE2);
-        expect(true, InstructionSet::AVX2, kRowConvertersAVX2);
+        expect(true, InstructionSet::AVX2,
+               Processor::HasFastAVX512() ? kRowConvertersAVX512 : kRowConvertersAVX2);
     }
 }

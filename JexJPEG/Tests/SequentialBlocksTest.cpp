@@ -125,12 +125,15 @@ uint8_t EndPosition(const std::array<int16_t, 64>& block) {
 
 enum class Road { Buffered, Unbuffered, Bands };
 
-class SequentialBlocks : public testing::TestWithParam<std::tuple<Road, uint32_t, uint8_t>> {};
+class SequentialBlocks : public testing::TestWithParam<std::tuple<Road, uint32_t, uint8_t, bool>> {
+};
 
 TEST_P(SequentialBlocks, ComeBackAsTheyWereCoded) {
-    const auto [road, interval, componentCount] = GetParam();
+    const auto [road, interval, componentCount, hasPairs] = GetParam();
     constexpr uint32_t kPerRow = 12, kRows = 10;
-    const Picture picture(kPerRow, kRows, componentCount);
+    Picture picture(kPerRow, kRows, componentCount);
+    if (hasPairs)
+        picture.tables.ac[0].PreparePairs();
     const std::vector<Blocks> original = RandomBlocks(picture, kPerRow * kRows);
 
     ByteSource source = {Encode(picture, original, kPerRow * kRows, interval)};
@@ -165,11 +168,13 @@ TEST_P(SequentialBlocks, ComeBackAsTheyWereCoded) {
 INSTANTIATE_TEST_SUITE_P(Streams, SequentialBlocks,
                          testing::Combine(testing::Values(Road::Buffered, Road::Unbuffered),
                                           testing::Values(0u, 1u, 7u, 12u),
-                                          testing::Values(uint8_t{1}, uint8_t{3})));
+                                          testing::Values(uint8_t{1}, uint8_t{3}),
+                                          testing::Bool()));
 INSTANTIATE_TEST_SUITE_P(Bands, SequentialBlocks,
                          testing::Combine(testing::Values(Road::Bands),
                                           testing::Values(1u, 4u, 12u),
-                                          testing::Values(uint8_t{1}, uint8_t{3})));
+                                          testing::Values(uint8_t{1}, uint8_t{3}),
+                                          testing::Bool()));
 
 // A grey picture of 4 x 3 blocks. With the tables of this test a byte 0x20 is a whole block: a DC
 // difference of 8 and the end of the block. Other codes: 0x21 announces 8 bits of a coefficient,
@@ -194,6 +199,7 @@ protected:
         const HuffmanCodes ac({0, 2}, {0x00, 0x08});
         mPicture.tables.dc[0] = BuildTable(dc);
         mPicture.tables.ac[0] = BuildTable(ac);
+        mPicture.tables.ac[0].PreparePairs();
     }
 
     Decoded Decode(const DamageCase& test, Recovery& recovery, bool inBands) {

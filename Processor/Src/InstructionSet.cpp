@@ -7,9 +7,13 @@ namespace Processor {
 
 namespace {
 
-InstructionSet FindInstructionSet() {
+bool IsLimitedTo(std::string_view name) {
     const char* const limit = std::getenv("WENDRIX_INSTRUCTION_SET");
-    if (limit && std::string_view(limit) == "SSE2")
+    return limit && limit == name;
+}
+
+InstructionSet FindInstructionSet() {
+    if (IsLimitedTo("SSE2"))
         return InstructionSet::SSE2;
     const bool hasAVX2 = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("bmi2") &&
                          __builtin_cpu_supports("popcnt");
@@ -21,6 +25,15 @@ InstructionSet FindInstructionSet() {
 InstructionSet AvailableInstructionSet() {
     static const InstructionSet available = FindInstructionSet();
     return available;
+}
+
+// The first processors with AVX-512 slow down for it; they lack VBMI.
+bool HasFastAVX512() {
+    static const bool hasIt =
+        !IsLimitedTo("AVX2") && __builtin_cpu_supports("avx512f") &&
+        __builtin_cpu_supports("avx512bw") && __builtin_cpu_supports("avx512dq") &&
+        __builtin_cpu_supports("avx512vl") && __builtin_cpu_supports("avx512vbmi");
+    return hasIt;
 }
 
 } // namespace Processor

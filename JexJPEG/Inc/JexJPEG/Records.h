@@ -125,7 +125,8 @@ struct JexJPEGMetaDataHandler {
                  uint8_t readSucceeded);
 };
 
-// Caller memory that receives or holds samples, one byte each.
+// Caller memory that receives or holds samples, one byte each. A plane of the first "planeCount"
+// that a decode doesn't deliver keeps its samples, but nobody else may write there meanwhile.
 struct JexJPEGPlaneLayout {
     uint8_t* planes[4];  // the sample at the first column of the first row
     uint32_t columnStep; // bytes from a sample to its right neighbour

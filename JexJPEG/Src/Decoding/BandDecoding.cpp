@@ -3,6 +3,7 @@
 #include "Core/Exceptions.h"
 #include "Entropy/SequentialBlocks.h"
 #include "Stream/InputBuffer.h"
+#include "Threading/ThreadPool.h"
 
 #include <algorithm>
 
@@ -23,6 +24,14 @@ constexpr uint32_t kBandsPerThread = 8;
 // wait: it leaves the cache, and an allocator that gives it back to the system after each image
 // makes the next one pay for it in page faults. Single rows are hardly worth waking a thread for.
 constexpr uint32_t kDecodedRows = 2;
+
+// Smaller images are done before another thread has begun, or before all have.
+constexpr uint32_t kFewestSharedPixels = 1 << 17;
+constexpr uint32_t kFewestSearchedPixels = 1 << 19;
+
+uint32_t PixelCount(const FrameHeader& frame) {
+    return uint32_t{frame.width} * frame.height;
+}
 
 } // namespace
 
@@ -48,24 +57,31 @@ struct BandDecoding::Blocks {
 };
 
 struct BandDecoding::Band final : WorkItem {
-    Band(const BandDecoding& decoding, uint32_t mcuCount)
+    Band(BandDecoding& decoding, uint32_t mcuCount)
         : owner(decoding), blocks(decoding.mContext.frame, mcuCount) {}
 
     void Run() override {
+        if (owner.mRowStarts.empty())
+            return Output();
+        while (owner.TakeRow(*this))
+            Output();
+    }
+
+    void Output() {
         const uint32_t mcusPerRow = owner.mContext.frame.McusPerRow();
         const uint32_t mcusPerChunk = owner.McusPerChunk();
         for (uint32_t row = 0; row < rowCount; ++row) {
             for (uint32_t first = 0; first < mcusPerRow; first += mcusPerChunk) {
                 const uint32_t mcuCount = std::min(mcusPerChunk, mcusPerRow - first);
-                if (owner.mSplitter)
+                if (owner.BandsDecode())
                     owner.DecodeBlocks(state, blocks, mcuCount);
-                const uint32_t place = owner.mSplitter ? 0 : row * mcusPerRow;
+                const uint32_t place = owner.BandsDecode() ? 0 : row * mcusPerRow;
                 owner.OutputBlocks(blocks, place, mcuCount, firstRow + row, first);
             }
         }
     }
 
-    const BandDecoding& owner;
+    BandDecoding& owner;
     Blocks blocks;
     uint32_t firstRow = 0;
     uint32_t rowCount = 1;
@@ -93,6 +109,10 @@ BandDecoding::~BandDecoding() = default;
 
 void BandDecoding::DecodeStripe(uint32_t rowCount) {
     rowCount = std::min(rowCount, mContext.frame.McuRows() - mNextRow);
+    if (rowCount == mContext.frame.McuRows() && !mSplitter)
+        SearchRows();
+    if (!mRowStarts.empty())
+        return DecodeFoundRows();
     const uint32_t rowsPerBand = RowsPerBand(rowCount);
     for (uint32_t row = 0; row < rowCount; row += rowsPerBand) {
         Band& band =
@@ -110,9 +130,7 @@ void BandDecoding::DecodeStripe(uint32_t rowCount) {
         }
         if (row == 0) {
             FinishStripe();
-            const JexJPEGStripe samples = mDelivery.NextStripe(rowCount);
-            mDelivery.Begin(samples);
-            mUnfinished = {samples, rowCount};
+            BeginStripe(rowCount);
         }
         mNextRow += band.rowCount;
         if (CanReadAhead())
@@ -120,6 +138,12 @@ void BandDecoding::DecodeStripe(uint32_t rowCount) {
         else // the calling thread would only wait
             mScheduler.RunHere(band);
     }
+}
+
+void BandDecoding::BeginStripe(uint32_t rowCount) {
+    const JexJPEGStripe samples = mDelivery.NextStripe(rowCount);
+    mDelivery.Begin(samples);
+    mUnfinished = {samples, rowCount};
 }
 
 void BandDecoding::FinishStripe() {
@@ -131,6 +155,38 @@ void BandDecoding::FinishStripe() {
     }
 }
 
+// Reads all of the scan beforehand, so it is for images of which nobody waits for the first rows.
+void BandDecoding::SearchRows() {
+    if (mThreadCount == 1 || mContext.restartInterval != 0 || mContext.blockHandler ||
+        PixelCount(mContext.frame) < kFewestSearchedPixels)
+        return;
+    if (const int32_t code =
+            RestartSplitter(*mState.reader, mContext.recovery).CopyRestartIntervals(mScanData, 1))
+        ThrowError(code);
+    mScanData.OpenNextInterval();
+    mRowStarts = FindRowStarts(mContext, mScanData, mThreadCount, mScheduler);
+    mState.reader = mState.band = &mScanData;
+}
+
+// Every thread takes the next row until none is left.
+void BandDecoding::DecodeFoundRows() {
+    BeginStripe(mContext.frame.McuRows());
+    mNextRow = mContext.frame.McuRows();
+    for (uint32_t i = 1; i < std::min(mThreadCount, JexThreading::GetProcessorCount()); ++i)
+        mScheduler.Schedule(TakeBand(McusPerChunk()), "JpegDecHuff");
+    mScheduler.RunHere(TakeBand(McusPerChunk()));
+}
+
+bool BandDecoding::TakeRow(Band& band) {
+    const uint32_t rowCount = uint32_t(mRowStarts.size());
+    band.firstRow = mNextFoundRow++;
+    if (band.firstRow >= rowCount)
+        return false;
+    StartAt(mRowStarts[band.firstRow], (rowCount - band.firstRow) * mContext.frame.McusPerRow(),
+            mScanData, band.data, band.state);
+    return true;
+}
+
 uint32_t BandDecoding::RowsPerBand(uint32_t stripeRows) const {
     const uint32_t rows = mSplitter ? stripeRows / (kBandsPerThread * mThreadCount) : kDecodedRows;
     return std::clamp(rows, 1u, stripeRows);
@@ -139,7 +195,7 @@ uint32_t BandDecoding::RowsPerBand(uint32_t stripeRows) const {
 // Filters look at the blocks beside a chunk, so theirs are whole rows.
 uint32_t BandDecoding::McusPerChunk() const {
     const uint32_t mcusPerRow = mContext.frame.McusPerRow();
-    return mSplitter && mDelivery.output.upsampling == UpsamplingMode::Repeat
+    return BandsDecode() && mDelivery.output.upsampling == UpsamplingMode::Repeat
                ? std::min(kChunkColumns / (8 * mContext.frame.maxHorizontal), mcusPerRow)
                : mcusPerRow;
 }
@@ -173,6 +229,8 @@ BandDecoding::Band* BandDecoding::FindIdleBand() {
 
 // While one band is handed out, is there another to fill, and anything left to fill it with?
 bool BandDecoding::CanReadAhead() const {
+    if (PixelCount(mContext.frame) < kFewestSharedPixels)
+        return false;
     const auto idle =
         std::ranges::count_if(mBands, [](const auto& band) { return band->IsIdle(); });
     return mNextRow < mContext.frame.McuRows() && (idle > 1 || mBands.size() < MostBands());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Recovery.h"
+#include "Decoding/RowSearch.h"
 #include "Decoding/StripeDelivery.h"
 #include "Entropy/EntropyState.h"
 #include "Parsing/Segments.h"
@@ -8,6 +9,7 @@
 #include "Stream/StreamReader.h"
 #include "Threading/WorkItems.h"
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -31,7 +33,8 @@ private:
 // Decodes an image whose only scan holds all components, straight from the stream into the caller's
 // planes. Work items output it in bands of whole MCU rows, while the calling thread is ahead with
 // the entropy-coded data: it decodes it, or, when every row is a whole number of restart intervals,
-// cuts it at the restart markers and leaves the decoding to the work items too.
+// cuts it at the restart markers and leaves the decoding to the work items too. These also decode
+// where a search has found the beginnings of the rows.
 class BandDecoding {
 public:
     // What the references name must outlive the decoding. The reader stands at the scan's first
@@ -52,6 +55,11 @@ private:
     struct Blocks;
     struct Band;
 
+    void SearchRows();
+    void DecodeFoundRows();
+    bool TakeRow(Band& band);
+    bool BandsDecode() const { return mSplitter || !mRowStarts.empty(); }
+    void BeginStripe(uint32_t rowCount);
     uint32_t RowsPerBand(uint32_t stripeRows) const;
     uint32_t McusPerChunk() const;
     Band& TakeBand(uint32_t mcuCount); // with room for so many
@@ -72,6 +80,9 @@ private:
     uint32_t mThreadCount;
     EntropyState mState;                      // without restart intervals to cut at,
     std::optional<RestartSplitter> mSplitter; // or with them
+    InputBuffer mScanData;                    // all of it, after a search
+    std::vector<McuStart> mRowStarts;
+    std::atomic<uint32_t> mNextFoundRow{0};
     std::vector<std::unique_ptr<Band>> mBands;
     uint32_t mNextRow = 0; // of MCUs
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace JexJPEG::Impl {
 
@@ -64,21 +65,18 @@ public:
         conversion.count =
             int32_t(std::min(mStrip.mcuCount * mFrame.maxHorizontal * mOutput.blockSize,
                              mOutput.Width() - std::min(mOutput.Width(), conversion.firstColumn)));
-        conversion.rows = 1;
+        conversion.rows =
+            std::min<uint32_t>(mFrame.maxVertical * mOutput.blockSize,
+                               mOutput.Height() - std::min(mOutput.Height(), firstRow));
+        conversion.firstRow = mOutput.Scaled(mChunk.rowInPlanes);
         conversion.planes = &mOutput.planes;
         conversion.componentCount = mFrame.componentCount;
         conversion.fillFirstPlane = mOutput.fillFirstPlane;
         conversion.fillByte = mOutput.fillByte;
-
-        const uint32_t rows =
-            std::min<uint32_t>(mFrame.maxVertical * mOutput.blockSize,
-                               mOutput.Height() - std::min(mOutput.Height(), firstRow));
-        for (uint32_t row = 0; row < rows && conversion.count > 0; ++row) {
-            for (uint32_t c = 0; c < mFrame.componentCount; ++c)
-                conversion.components[c] = UpsampledRow(c, row, conversion.count);
-            conversion.firstRow = mOutput.Scaled(mChunk.rowInPlanes) + row;
-            mOutput.convert(conversion);
-        }
+        if (IsUpsampledByConversion())
+            ConvertStrip(conversion);
+        else
+            UpsampleAndConvert(conversion);
     }
 
 private:
@@ -89,6 +87,7 @@ private:
     uint32_t HorizontalRatio(uint32_t c) const {
         return mFrame.maxHorizontal / Component(c).horizontal;
     }
+    uint32_t VerticalRatio(uint32_t c) const { return mFrame.maxVertical / Component(c).vertical; }
     uint32_t RowLength(uint32_t c) const {
         return mStrip.mcuCount * Component(c).horizontal * mOutput.blockSize;
     }
@@ -98,31 +97,92 @@ private:
                mOutput.blockSize > 1;
     }
 
+    // The conversion can repeat chroma on its way, as long as both components are alike.
+    bool IsUpsampledByConversion() const {
+        for (uint32_t c = 0; c < mFrame.componentCount; ++c) {
+            const uint32_t like = RowConversion::IsChroma(int(c)) ? 1 : 0;
+            if (HorizontalRatio(c) != HorizontalRatio(like) ||
+                VerticalRatio(c) != VerticalRatio(like) || IsFiltered(c))
+                return false;
+        }
+        return HorizontalRatio(0) == 1 && VerticalRatio(0) == 1 &&
+               (mFrame.componentCount == 1 || HorizontalRatio(1) <= 2);
+    }
+
+    void ConvertStrip(RowConversion& conversion) const {
+        for (uint32_t c = 0; c < mFrame.componentCount; ++c)
+            conversion.components[c] = mStrip.samples[c];
+        conversion.step = RowLength(0);
+        if (mFrame.componentCount > 1) {
+            conversion.chromaColumns = uint8_t(HorizontalRatio(1));
+            conversion.chromaRows = uint8_t(VerticalRatio(1));
+        }
+        mOutput.convert(conversion);
+    }
+
+    void UpsampleAndConvert(RowConversion& conversion) {
+        const uint32_t rows = uint32_t(conversion.rows);
+        conversion.rows = 1;
+        for (uint32_t row = 0; row < rows && conversion.count > 0; ++row, ++conversion.firstRow) {
+            for (uint32_t c = 0; c < mFrame.componentCount; ++c)
+                conversion.components[c] = UpsampledRow(c, row, conversion.count);
+            mOutput.convert(conversion);
+        }
+    }
+
     // The index counts the component's blocks from the strip's first one, also backwards.
+    const int16_t* Block(uint32_t c, ptrdiff_t index) const {
+        return mChunk.coefficients[c] + InChunk(c, index) * kBlockValues;
+    }
+    int32_t Count(uint32_t c, ptrdiff_t index) const {
+        const uint8_t* ends = mChunk.endPositions[c];
+        return ends ? ends[InChunk(c, index)] : CountCoefficients(Block(c, index));
+    }
+    ptrdiff_t InChunk(uint32_t c, ptrdiff_t index) const {
+        return ptrdiff_t{mStrip.firstMcu} * BlocksPerMcu(c) + index;
+    }
+
     void TransformBlock(uint32_t c, ptrdiff_t index, int16_t* out, uint32_t rowLength) const {
-        const ptrdiff_t inChunk = ptrdiff_t{mStrip.firstMcu} * BlocksPerMcu(c) + index;
-        const int16_t* block = mChunk.coefficients[c] + inChunk * kBlockValues;
-        const DequantTable& table = mOutput.quantTables[c].dequant;
-        const int32_t count =
-            mChunk.endPositions[c] ? mChunk.endPositions[c][inChunk] : CountCoefficients(block);
-        Impl::TransformBlock(*mOutput.transforms, mOutput.blockSize, out, block, rowLength, table,
-                             count);
+        Impl::TransformBlock(*mOutput.transforms, mOutput.blockSize, out, Block(c, index),
+                             rowLength, mOutput.quantTables[c].dequant, Count(c, index));
+    }
+
+    void TransformPair(uint32_t c, ptrdiff_t first, ptrdiff_t second, int16_t* out) const {
+        mOutput.transformPair(
+            out, RowLength(c),
+            {{Block(c, first), Block(c, second)}, {Count(c, first), Count(c, second)}},
+            mOutput.quantTables[c].dequant);
     }
 
     void InverseTransformComponent(uint32_t c) {
-        const uint32_t blockSize = mOutput.blockSize;
-        const uint32_t rowLength = RowLength(c);
-        const uint32_t horizontal = Component(c).horizontal;
         const uint32_t vertical = Component(c).vertical;
-        ptrdiff_t index = 0;
+        for (uint32_t row = 0; row < vertical; ++row)
+            InverseTransformRow(c, row);
+    }
+
+    // The strip's blocks that stand side by side.
+    void InverseTransformRow(uint32_t c, uint32_t row) {
+        const uint32_t horizontal = Component(c).horizontal, blockSize = mOutput.blockSize;
+        const bool hasPairs = mOutput.transformPair && blockSize == 8;
+        int16_t* out = mStrip.samples[c] + row * blockSize * RowLength(c);
+        constexpr ptrdiff_t kNone = -1;
+        ptrdiff_t waiting = kNone; // a pair's first block
         for (uint32_t mcu = 0; mcu < mStrip.mcuCount; ++mcu) {
-            for (uint32_t row = 0; row < vertical; ++row) {
-                int16_t* out =
-                    mStrip.samples[c] + row * blockSize * rowLength + mcu * horizontal * blockSize;
-                for (uint32_t column = 0; column < horizontal; ++column)
-                    TransformBlock(c, index++, out + column * blockSize, rowLength);
+            const ptrdiff_t first = mcu * BlocksPerMcu(c) + row * horizontal;
+            for (ptrdiff_t index = first; index < first + horizontal; ++index) {
+                if (hasPairs && waiting == kNone) {
+                    waiting = index;
+                } else if (hasPairs) {
+                    TransformPair(c, std::exchange(waiting, kNone), index, out);
+                    out += 2 * blockSize;
+                } else {
+                    TransformBlock(c, index, out, RowLength(c));
+                    out += blockSize;
+                }
             }
         }
+        if (waiting != kNone)
+            TransformBlock(c, waiting, out, RowLength(c));
     }
 
     void FindNeighbors(uint32_t c) {
@@ -159,13 +219,12 @@ private:
 
     // A component's row at the luma's width, good until the component's next one is asked for.
     const int16_t* UpsampledRow(uint32_t c, uint32_t row, uint32_t width) {
-        const uint32_t verticalRatio = mFrame.maxVertical / Component(c).vertical;
-        const uint32_t ownRow = row / verticalRatio;
+        const uint32_t ownRow = row / VerticalRatio(c);
         const int16_t* samples = mStrip.samples[c] + ownRow * RowLength(c);
         const uint32_t ratio = HorizontalRatio(c);
         if (ratio == 1)
             return samples;
-        if (row % verticalRatio == 0) {
+        if (row % VerticalRatio(c) == 0) {
             const uint32_t count = (width + ratio - 1) / ratio;
             if (IsFiltered(c)) {
                 // Where the image ends inside the strip, what lies behind isn't part of it.

@@ -23,6 +23,7 @@ struct ImageOutput {
     const FrameHeader* frame = nullptr;
     const QuantTableRecord* quantTables = nullptr; // by component
     const InverseDCTTable* transforms = nullptr;
+    InverseDCTPair transformPair = nullptr; // null where blocks go one by one
     uint8_t blockSize = 8; // samples in a row of a transformed block: 8, 6, 4, 2; 1 is the DC value
     UpsamplingMode upsampling = UpsamplingMode::Repeat;
 

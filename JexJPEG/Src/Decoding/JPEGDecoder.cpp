@@ -210,6 +210,9 @@ void JPEGDecoder::ChooseOutput() {
     const uint32_t colorType = OutputColorType();
     ImageOutput& output = mDelivery.output;
     output.transforms = &ChooseInverseDCT(mOptions.vectorKernels, mOptions.fastTransform);
+    output.transformPair = output.transforms == &kInverseDCTAVX2 && Processor::HasFastAVX512()
+                               ? IDCTPairAVX512
+                               : nullptr;
     output.fillFirstPlane = colorType == eJexJPEGColorARGB;
     ConverterRequest& request = mDelivery.request;
     request.componentCount = mStream.frame.componentCount;
@@ -229,10 +232,22 @@ void JPEGDecoder::PrepareDecoding() {
         mScheduler = std::make_unique<TaskScheduler>(mOptions.taskScheduler);
     if (mSinglePass && !mBands) {
         Run([this] {
+            PreparePairs();
             mBands = std::make_unique<BandDecoding>(mStream, *mReader, mRecovery, mBlockHandler,
                                                     mOptions, mDelivery, *mScheduler);
         });
     }
+}
+
+// Smaller images are done before the tables would be.
+void JPEGDecoder::PreparePairs() {
+    constexpr uint32_t kFewestPixels = 1 << 16;
+    const FrameHeader& frame = mStream.frame;
+    const ScanHeader& scan = mStream.scan;
+    if (frame.IsProgressive() || uint32_t{frame.width} * frame.height < kFewestPixels)
+        return;
+    for (uint32_t i = 0; i < scan.componentCount; ++i)
+        mStream.huffmanTables.ac[scan.components[i].acTable].PreparePairs();
 }
 
 uint32_t JPEGDecoder::McuRowsPerStripe() const {
@@ -390,6 +405,7 @@ void JPEGDecoder::DecodeProgressiveCoefficients() {
 
 void JPEGDecoder::ReadScans(WholeImage& image) {
     do {
+        PreparePairs();
         const ScanContext scan = {mStream.frame,           mStream.scan, mStream.huffmanTables,
                                   mStream.restartInterval, mRecovery,    mBlockHandler};
         if (mStream.frame.IsProgressive())

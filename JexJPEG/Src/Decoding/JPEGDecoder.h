@@ -111,6 +111,7 @@ private:
     uint32_t OutputColorType() const;
     void ChooseOutput();
     void PrepareDecoding();
+    void PreparePairs();
     uint32_t McuRowsPerStripe() const;
     void PrepareImage(uint32_t colorType);
     void DecodeStripe(const JexJPEGPlaneLayout& layout, uint32_t mcuRows); // without a writer

@@ -48,14 +48,19 @@ RowConverter ForFourComponents(uint32_t colorType, bool isYCCK, const RowConvert
     }
 }
 
+const RowConverterTable& ChooseTable(bool vectorKernels, Processor::InstructionSet available) {
+    if (!vectorKernels)
+        return kRowConvertersScalar;
+    if (available != Processor::InstructionSet::AVX2)
+        return kRowConvertersSSE2;
+    return Processor::HasFastAVX512() ? kRowConvertersAVX512 : kRowConvertersAVX2;
+}
+
 } // namespace
 
 RowConverter ChooseRowConverter(const ConverterRequest& request,
                                 Processor::InstructionSet available) {
-    const RowConverterTable& table = !request.vectorKernels ? kRowConvertersScalar
-                                     : available == Processor::InstructionSet::AVX2
-                                         ? kRowConvertersAVX2
-                                         : kRowConvertersSSE2;
+    const RowConverterTable& table = ChooseTable(request.vectorKernels, available);
     if (request.colorType == eJexJPEGColorNative)
         return table.native;
     switch (request.componentCount) {

@@ -26,6 +26,18 @@ bool HasMoreData(const EntropyState& state) {
     return state.mcusToSkip < state.mcusToGo;
 }
 
+// A whole block at a time, which compilers turn into vectors.
+bool HasCoefficients(std::span<const int16_t> blocks) {
+    for (size_t block = 0; block < blocks.size(); block += kBlockValues) {
+        int16_t bits = 0;
+        for (size_t i = block; i < block + kBlockValues; ++i)
+            bits |= blocks[i];
+        if (bits != 0)
+            return true;
+    }
+    return false;
+}
+
 size_t BlocksPerMcu(const FrameComponent& component) {
     return size_t{component.horizontal} * component.vertical;
 }
@@ -94,6 +106,8 @@ void WholeImage::DecodeRow(uint32_t row, const ScanContext& context, EntropyStat
                                     context.restartInterval,
                                     context.recovery,
                                     context.blockHandler};
+    if (frame.IsProgressive() && PassBlocks(rowContext, IsEmpty(row), state))
+        return;
     if (!decode(OpenRow(row), rowContext, state))
         ThrowError(state.error);
     CloseRow(row);
@@ -119,9 +133,7 @@ WholeImage::RowAreas WholeImage::OpenRow(uint32_t row) {
 
 // The empty row becomes this one as soon as it isn't empty any more.
 void WholeImage::CloseRow(uint32_t row) {
-    const auto isSet = [](int16_t value) { return value != 0; };
-    if (!mCallersFirstRow[0].coefficients && !mRows[row] &&
-        std::ranges::any_of(mEmptyRow.span(), isSet))
+    if (IsEmpty(row) && HasCoefficients(mEmptyRow.span()))
         mRows[row] = std::exchange(mEmptyRow, {});
 }
 

@@ -41,6 +41,8 @@ private:
     // For reading, or for a scan to write to before CloseRow.
     RowAreas OpenRow(uint32_t row);
     void CloseRow(uint32_t row);
+    // Whether no scan has brought a coefficient for the row. Of a caller's buffer nobody knows.
+    bool IsEmpty(uint32_t row) const { return !mCallersFirstRow[0].coefficients && !mRows[row]; }
     ChunkRecord McuRow(uint32_t row, const StripeDelivery& delivery);
 
     const FrameHeader& mFrame;

@@ -312,6 +312,8 @@ void JPEGEncoder::EncodeFromContentReader(const JexJPEGStripe& band,
 }
 
 JexJPEGStripe JPEGEncoder::GetBandInfo(const JexJPEGStripe& band) const {
+    if (mError) // the image may be half taken down
+        ThrowError(mError);
     const Image& image = FindPushedImage(band);
     const uint32_t ready =
         image.pushedRows->HeldRows() + image.encode->SourceRowCount(band.rowCount);

@@ -25,7 +25,7 @@ template<bool kIsBand>
     if (window.held < HuffmanTable::kLookaheadBits)
         window = Refill<kIsBand>(window, state);
     const HuffmanTable::Lookahead found = table.Find(window.bits);
-    if (found.Value() != 0) [[likely]] {
+    if (found.IsWhole()) [[likely]] {
         window.Consume(found.Length());
         if (window.held < 0) [[unlikely]]
             return {0, 0, BlockFault::DataEnds};

@@ -222,7 +222,40 @@ bool DecodeInterleavedDCScan(std::span<const CoefficientArea> areas, const ScanC
     return true;
 }
 
+// An AC scan's blocks take no bit as long as these are no code, or the table was never built.
+// Refinements still do for coefficients that a block already has.
+bool IsCodeNext(const ScanContext& context, EntropyState& state) {
+    const HuffmanTable& table = context.tables.ac[context.scan.components[0].acTable];
+    const BitWindow window = RefillForSymbol<false>(OpenWindow(state), state);
+    CloseWindow(window, state);
+    const int length = table.FindSymbol(window.bits).length;
+    if (length == HuffmanTable::kLongCode) // in a first scan it may also be the end of the data
+        return context.scan.approximationHigh == 0 &&
+               JudgeUnknownCode(window, BlockFault::None) != BlockFault::None;
+    return length > 0;
+}
+
 } // namespace
+
+bool PassBlocks(const ScanContext& context, bool areZero, EntropyState& state) {
+    const uint32_t count = context.McusPerRow() * context.McuRows();
+    if (state.mcusToSkip >= count) {
+        state.mcusToSkip -= count;
+        state.mcusToGo -= count;
+        return true;
+    }
+    if (context.scan.spectralStart == 0 || state.mcusToSkip > 0 || state.restartsToGo < count ||
+        (context.scan.approximationHigh > 0 && !areZero))
+        return false;
+    if (state.endOfBandRun == 0 && !IsCodeNext(context, state))
+        state.endOfBandRun = count;
+    if (state.endOfBandRun < count)
+        return false;
+    state.endOfBandRun -= count;
+    state.restartsToGo -= count;
+    state.mcusToGo -= count;
+    return true;
+}
 
 bool DecodeProgressiveScan(std::span<const CoefficientArea> areas, const ScanContext& context,
                            EntropyState& state) {

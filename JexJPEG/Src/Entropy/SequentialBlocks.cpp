@@ -45,23 +45,21 @@ constexpr int kValuesPerRefill = 5;
 constexpr int32_t kBitsOfValues = kValuesPerRefill * HuffmanTable::kLookaheadBits;
 static_assert(kBitsOfValues <= kRefilledBits);
 
-// Takes as many such values, or fewer when the block is full or something else comes: that is the
-// answer then, and its value 0.
-[[gnu::always_inline]] inline HuffmanTable::Lookahead
-TakeShortValues(BitWindow& window, const HuffmanTable& table, int16_t* block, uint32_t& k) {
-    HuffmanTable::Lookahead found;
+// Takes as many pairs of such values as one refill brings, up to where the block may be full or
+// something else comes.
+[[gnu::always_inline]] inline void TakePairs(BitWindow& window, const HuffmanTable::Pair* pairs,
+                                             int16_t* block, uint32_t& k) {
 #pragma GCC unroll 5
     for (int i = 0; i < kValuesPerRefill; ++i) {
-        found = table.Find(window.bits);
-        if (found.Value() == 0)
+        const HuffmanTable::Pair pair = pairs[window.bits >> (64 - HuffmanTable::kLookaheadBits)];
+        const uint32_t second = k + pair.toSecond;
+        if (pair.first == 0 || second >= 63)
             break;
-        window.Consume(found.Length());
-        k += found.Run();
-        block[kPositions[k]] = int16_t(found.Value());
-        if (++k >= 64)
-            break;
+        window.Consume(pair.length);
+        block[kPositions[k + pair.toFirst]] = pair.first;
+        block[kPositions[second]] = pair.second;
+        k += pair.toNext;
     }
-    return found;
 }
 
 // Into a zeroed block.
@@ -75,14 +73,23 @@ DecodeBlock(BitWindow& window, int16_t* block, const HuffmanTable& dcTable,
     prediction = int16_t(prediction + dc.value);
     block[0] = prediction;
 
+    const HuffmanTable::Pair* const pairs = acTable.Pairs(); // null in small images
     uint32_t k = 1;
     while (k < 64) {
         // Without asking whether it is time: the answer would often be guessed wrong.
         window = Refill<kIsBand>(window, state);
-        if (window.held >= kBitsOfValues) [[likely]] {
-            const HuffmanTable::Lookahead next = TakeShortValues(window, acTable, block, k);
-            if (next.Value() != 0)
+        if (pairs && window.held >= kBitsOfValues) [[likely]] {
+            TakePairs(window, pairs, block, k);
+            if (window.held < HuffmanTable::kLookaheadBits)
                 continue;
+            const HuffmanTable::Lookahead next = acTable.Find(window.bits);
+            if (next.Value() != 0) {
+                window.Consume(next.Length());
+                k += next.Run();
+                block[kPositions[k]] = int16_t(next.Value());
+                ++k;
+                continue;
+            }
             if (next.IsEndOfBlock()) {
                 window.Consume(next.Length());
                 return {uint8_t(k), BlockFault::None};

@@ -44,6 +44,17 @@ const InverseDCTTable&
 ChooseInverseDCT(bool vectorKernels, bool fastTransform,
                  Processor::InstructionSet available = Processor::AvailableInstructionSet());
 
+// Two blocks at once, equal to TransformBlock with the transforms for SSE2 and AVX2.
+struct BlockPair {
+    const int16_t* coefficients[2];
+    int32_t counts[2]; // coefficients at zigzag positions from there on are zero
+};
+// The second block's samples stand beside the first one's, from out + 8 on.
+using InverseDCTPair = void (*)(int16_t* out, ptrdiff_t step, const BlockPair& blocks,
+                                const DequantTable& table);
+void IDCTPairAVX512(int16_t* out, ptrdiff_t step, const BlockPair& blocks,
+                    const DequantTable& table);
+
 // Low frequencies to fewer samples, the same for every instruction set.
 void IDCTReduced6x6(int16_t* out, const int16_t* coefficients, ptrdiff_t step,
                     const DequantTable& table);

@@ -43,9 +43,9 @@ void Transpose4x4(const Lanes8* rows, __m256i (&columns)[4]) {
     columns[3] = _mm256_unpackhi_epi64(c, d);
 }
 
-// Four columns of eight rows; rows r and r + 4 share a register.
-__m256i PackPair(const Lanes8& even, const Lanes8& odd) {
-    return _mm256_packs_epi32((even >> 16).v, (odd >> 16).v);
+// The upper 16 bits of both, in turn.
+__m256i JoinHighWords(Lanes8 even, Lanes8 odd) {
+    return _mm256_blend_epi16(_mm256_srli_epi32(even.v, 16), odd.v, 0xAA);
 }
 
 void StoreRows(int16_t* out, ptrdiff_t step, int row, __m256i samples) {
@@ -68,6 +68,8 @@ void IDCT8x8(int16_t* out, const int16_t* coefficients, ptrdiff_t step, const De
             _mm256_load_si256(reinterpret_cast<const __m256i*>(table.scaled + 8 * row));
         rows[row] = _mm256_mullo_epi32(_mm256_cvtepi16_epi32(c), factors);
     }
+    // What rounds the samples goes the same way as the DC coefficient, which is only ever added.
+    rows[0] = rows[0] + _mm256_setr_epi32(32767, 0, 0, 0, 0, 0, 0, 0);
     Transform8<Corner, kNegatedProduct>(rows);
 
     __m256i upper[4], lower[4]; // columns c and c + 4 share a register
@@ -81,17 +83,14 @@ void IDCT8x8(int16_t* out, const int16_t* coefficients, ptrdiff_t step, const De
     }
     Transform8<Corner, kNegatedProduct>(columns);
 
-    const Lanes8 rounding = _mm256_set1_epi32(32767);
-    for (auto& column : columns)
-        column = column + rounding;
-    const __m256i c01 = PackPair(columns[0], columns[1]), c23 = PackPair(columns[2], columns[3]);
-    const __m256i c45 = PackPair(columns[4], columns[5]), c67 = PackPair(columns[6], columns[7]);
-    const __m256i c02 = _mm256_unpacklo_epi16(c01, c23), c13 = _mm256_unpackhi_epi16(c01, c23);
-    const __m256i c46 = _mm256_unpacklo_epi16(c45, c67), c57 = _mm256_unpackhi_epi16(c45, c67);
-    const __m256i left01 = _mm256_unpacklo_epi16(c02, c13);
-    const __m256i left23 = _mm256_unpackhi_epi16(c02, c13);
-    const __m256i right01 = _mm256_unpacklo_epi16(c46, c57);
-    const __m256i right23 = _mm256_unpackhi_epi16(c46, c57);
+    const __m256i c01 = JoinHighWords(columns[0], columns[1]);
+    const __m256i c23 = JoinHighWords(columns[2], columns[3]);
+    const __m256i c45 = JoinHighWords(columns[4], columns[5]);
+    const __m256i c67 = JoinHighWords(columns[6], columns[7]);
+    const __m256i left01 = _mm256_unpacklo_epi32(c01, c23);
+    const __m256i left23 = _mm256_unpackhi_epi32(c01, c23);
+    const __m256i right01 = _mm256_unpacklo_epi32(c45, c67);
+    const __m256i right23 = _mm256_unpackhi_epi32(c45, c67);
     StoreRows(out, step, 0, _mm256_unpacklo_epi64(left01, right01));
     StoreRows(out, step, 1, _mm256_unpackhi_epi64(left01, right01));
     StoreRows(out, step, 2, _mm256_unpacklo_epi64(left23, right23));

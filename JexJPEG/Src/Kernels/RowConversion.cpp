@@ -9,18 +9,22 @@ namespace {
 
 using Samples = std::array<int32_t, 4>; // of one pixel, by plane
 
-// Calls convert(position in the components) for each pixel, and writes the first "planeCount" of
-// the samples that it answers.
+struct Position {
+    int64_t row;
+    int32_t column;
+};
+
+// Calls convert(position) for each pixel, and writes the first "planeCount" of the samples that it
+// answers.
 template<class Convert>
 void ConvertPixels(const RowConversion& rows, int planeCount, Convert convert) {
     const int64_t columnStep = rows.planes->columnStep;
     uint8_t* const* const planes = rows.planes->planes;
     for (int64_t row = 0; row < rows.rows; ++row) {
-        const ptrdiff_t source = row * rows.step;
         int64_t target =
             (rows.firstRow + row) * rows.planes->rowStep + rows.firstColumn * columnStep;
-        for (int32_t i = 0; i < rows.count; ++i, target += columnStep) {
-            const Samples samples = convert(source + i);
+        for (int32_t column = 0; column < rows.count; ++column, target += columnStep) {
+            const Samples samples = convert(Position{row, column});
             if (rows.fillFirstPlane)
                 planes[0][target] = rows.fillByte;
             for (int plane = 0; plane < planeCount; ++plane)
@@ -33,6 +37,15 @@ int32_t Sample(int16_t value) {
     return std::clamp(128 + ((value + 3) >> 3), 0, 255);
 }
 
+int16_t Component(const RowConversion& rows, int component, Position at) {
+    const int32_t columns = rows.IsChroma(component) ? rows.chromaColumns : 1;
+    return rows.Row(component, at.row)[at.column / columns];
+}
+
+int32_t SampleOf(const RowConversion& rows, int component, Position at) {
+    return Sample(Component(rows, component, at));
+}
+
 // Colours with 19 fraction bits, before rounding.
 struct WideColor {
     int32_t red, green, blue;
@@ -43,9 +56,9 @@ int32_t ChromaProduct(int32_t factor, int16_t chroma) {
     return chroma >= -4 && chroma <= 4 ? 0 : factor * chroma;
 }
 
-WideColor ConvertYCbCr(const RowConversion& rows, ptrdiff_t at) {
-    const int16_t cb = rows.components[1][at], cr = rows.components[2][at];
-    const int32_t luma = (rows.components[0][at] + 1024) * 65536;
+WideColor ConvertYCbCr(const RowConversion& rows, Position at) {
+    const int16_t cb = Component(rows, 1, at), cr = Component(rows, 2, at);
+    const int32_t luma = (Component(rows, 0, at) + 1024) * 65536;
     return {luma + ChromaProduct(91881, cr),                                  // 1.402
             luma - ChromaProduct(46802, cr) - ChromaProduct(22554, cb) - 768, // 0.71414, 0.34414
             luma + ChromaProduct(116130, cb)};                                // 1.772
@@ -64,14 +77,14 @@ int32_t RoundInk(int32_t wide) {
     return wide > 254 * kStep ? 255 : (wide + 262143) >> 19;
 }
 
-Samples RGBFromCMYK(const RowConversion& rows, ptrdiff_t at) {
-    const int32_t black = Sample(rows.components[3][at]);
-    const auto color = [&](int i) { return Sample(rows.components[i][at]) * black / 255; };
+Samples RGBFromCMYK(const RowConversion& rows, Position at) {
+    const int32_t black = SampleOf(rows, 3, at);
+    const auto color = [&](int i) { return SampleOf(rows, i, at) * black / 255; };
     return {color(0), color(1), color(2)};
 }
 
-Samples RGBFromYCCK(const RowConversion& rows, ptrdiff_t at) {
-    const int32_t black = Sample(rows.components[3][at]);
+Samples RGBFromYCCK(const RowConversion& rows, Position at) {
+    const int32_t black = SampleOf(rows, 3, at);
     const WideColor inks = ConvertYCbCr(rows, at);
     const auto color = [black](int32_t ink) { return (255 - RoundInk(ink)) * black / 255; };
     return {color(inks.red), color(inks.green), color(inks.blue)};
@@ -86,10 +99,10 @@ Samples YCbCrFromRGB(const Samples& rgb) {
 }
 
 void CopyComponents(const RowConversion& rows, int count) {
-    ConvertPixels(rows, count, [&](ptrdiff_t at) {
+    ConvertPixels(rows, count, [&](Position at) {
         Samples samples = {};
         for (int i = 0; i < count; ++i)
-            samples[size_t(i)] = Sample(rows.components[i][at]);
+            samples[size_t(i)] = SampleOf(rows, i, at);
         return samples;
     });
 }
@@ -103,57 +116,64 @@ void ConvertRowsFirstComponent(const RowConversion& rows) {
 }
 
 void ConvertRowsGreyToRGB(const RowConversion& rows) {
-    ConvertPixels(rows, 3, [&](ptrdiff_t at) {
-        const int32_t grey = Sample(rows.components[0][at]);
+    ConvertPixels(rows, 3, [&](Position at) {
+        const int32_t grey = SampleOf(rows, 0, at);
         return Samples{grey, grey, grey};
     });
 }
 
 void ConvertRowsYCbCrToRGB(const RowConversion& rows) {
-    ConvertPixels(rows, 3, [&](ptrdiff_t at) {
+    ConvertPixels(rows, 3, [&](Position at) {
         const WideColor color = ConvertYCbCr(rows, at);
         return Samples{Round(color.red), Round(color.green), Round(color.blue)};
     });
 }
 
 void ConvertRowsCMYKToRGB(const RowConversion& rows) {
-    ConvertPixels(rows, 3, [&](ptrdiff_t at) { return RGBFromCMYK(rows, at); });
+    ConvertPixels(rows, 3, [&](Position at) { return RGBFromCMYK(rows, at); });
 }
 
 void ConvertRowsYCCKToRGB(const RowConversion& rows) {
-    ConvertPixels(rows, 3, [&](ptrdiff_t at) { return RGBFromYCCK(rows, at); });
+    ConvertPixels(rows, 3, [&](Position at) { return RGBFromYCCK(rows, at); });
 }
 
 void ConvertRowsYCCKToCMYK(const RowConversion& rows) {
-    ConvertPixels(rows, 4, [&](ptrdiff_t at) {
+    ConvertPixels(rows, 4, [&](Position at) {
         const WideColor color = ConvertYCbCr(rows, at);
         return Samples{255 - Round(color.red), 255 - Round(color.green), 255 - Round(color.blue),
-                       Sample(rows.components[3][at])};
+                       SampleOf(rows, 3, at)};
     });
 }
 
 void ConvertRowsGreyToYCbCr(const RowConversion& rows) {
-    ConvertPixels(rows, 3, [&](ptrdiff_t at) {
-        return Samples{Sample(rows.components[0][at]), 128, 128};
-    });
+    ConvertPixels(rows, 3, [&](Position at) { return Samples{SampleOf(rows, 0, at), 128, 128}; });
 }
 
 void ConvertRowsRGBToYCbCr(const RowConversion& rows) {
-    const auto& c = rows.components;
-    ConvertPixels(rows, 3, [&](ptrdiff_t at) {
-        return YCbCrFromRGB({Sample(c[0][at]), Sample(c[1][at]), Sample(c[2][at])});
+    ConvertPixels(rows, 3, [&](Position at) {
+        return YCbCrFromRGB({SampleOf(rows, 0, at), SampleOf(rows, 1, at), SampleOf(rows, 2, at)});
     });
 }
 
 void ConvertRowsCMYKToYCbCr(const RowConversion& rows) {
-    ConvertPixels(rows, 3, [&](ptrdiff_t at) { return YCbCrFromRGB(RGBFromCMYK(rows, at)); });
+    ConvertPixels(rows, 3, [&](Position at) { return YCbCrFromRGB(RGBFromCMYK(rows, at)); });
 }
 
 void ConvertRowsYCCKToYCbCr(const RowConversion& rows) {
-    ConvertPixels(rows, 3, [&](ptrdiff_t at) { return YCbCrFromRGB(RGBFromYCCK(rows, at)); });
+    ConvertPixels(rows, 3, [&](Position at) { return YCbCrFromRGB(RGBFromYCCK(rows, at)); });
 }
 
 } // namespace
+
+RowConversion RowConversion::From(int32_t pixels) const {
+    RowConversion rest = *this;
+    for (int i = 0; i < 4; ++i)
+        if (components[i])
+            rest.components[i] += IsChroma(i) ? pixels / chromaColumns : pixels;
+    rest.firstColumn += uint32_t(pixels);
+    rest.count -= pixels;
+    return rest;
+}
 
 const RowConverterTable kRowConvertersScalar = {
     .native = ConvertRowsNative,

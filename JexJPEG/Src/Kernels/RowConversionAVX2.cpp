@@ -12,92 +12,135 @@ namespace JexJPEG::Impl {
 
 namespace {
 
-using Samples = __m128i; // one byte for each pixel of a group
+constexpr int32_t kGroup = 32;
+constexpr const RowConverterTable& kNarrower = kRowConvertersSSE2;
+
+struct Vector {
+    __m256i v;
+};
 
 struct Words {
-    __m256i words;
+    Vector low, high;
 };
 
-struct Sums {
-    __m256i low, high; // of each half's first and last four pixels
-};
-
-Words Load(const int16_t* from) {
+Vector Load(const void* from) {
     return {_mm256_loadu_si256(reinterpret_cast<const __m256i*>(from))};
 }
 
-Words Splat(int32_t value) {
+void Store(uint8_t* to, Vector a) {
+    _mm256_storeu_si256(reinterpret_cast<__m256i*>(to), a.v);
+}
+
+Vector SplatWords(int value) {
     return {_mm256_set1_epi16(int16_t(value))};
 }
 
-Words Widen(Samples samples) {
-    return {_mm256_cvtepu8_epi16(samples)};
+Vector Splat32(int32_t value) {
+    return {_mm256_set1_epi32(value)};
 }
 
-Samples Pack(Words a) {
-    return _mm_packus_epi16(_mm256_castsi256_si128(a.words), _mm256_extracti128_si256(a.words, 1));
+Vector operator+(Vector a, Vector b) {
+    return {_mm256_add_epi16(a.v, b.v)};
 }
 
-Words operator+(Words a, Words b) {
-    return {_mm256_add_epi16(a.words, b.words)};
+Vector operator-(Vector a, Vector b) {
+    return {_mm256_sub_epi16(a.v, b.v)};
 }
 
-Words operator-(Words a, Words b) {
-    return {_mm256_sub_epi16(a.words, b.words)};
+Vector operator&(Vector a, Vector b) {
+    return {_mm256_and_si256(a.v, b.v)};
 }
 
-Words operator&(Words a, Words b) {
-    return {_mm256_and_si256(a.words, b.words)};
+Vector operator^(Vector a, Vector b) {
+    return {_mm256_xor_si256(a.v, b.v)};
 }
 
-Words operator|(Words a, Words b) {
-    return {_mm256_or_si256(a.words, b.words)};
+Vector operator>(Vector a, Vector b) {
+    return {_mm256_cmpgt_epi16(a.v, b.v)};
 }
 
-// All ones where it is so.
-Words operator>(Words a, Words b) {
-    return {_mm256_cmpgt_epi16(a.words, b.words)};
-}
-
-template<int Bits>
-Words ShiftLeft(Words a) {
-    return {_mm256_slli_epi16(a.words, Bits)};
+Vector Magnitude(Vector a) {
+    return {_mm256_max_epi16(a.v, _mm256_sub_epi16(_mm256_setzero_si256(), a.v))};
 }
 
 template<int Bits>
-Words ShiftRight(Words a) {
-    return {_mm256_srai_epi16(a.words, Bits)};
+Vector ShiftLeft(Vector a) {
+    return {_mm256_slli_epi16(a.v, Bits)};
 }
 
 template<int Bits>
-Words ShiftRightUnsigned(Words a) {
-    return {_mm256_srli_epi16(a.words, Bits)};
-}
-
-Words MultiplyLow(Words a, Words b) {
-    return {_mm256_mullo_epi16(a.words, b.words)};
-}
-
-Words MultiplyHigh(Words a, Words b) {
-    return {_mm256_mulhi_epi16(a.words, b.words)};
-}
-
-Sums Multiply(Words a, int16_t factorA, Words b, int16_t factorB) {
-    const __m256i factors =
-        _mm256_unpacklo_epi16(_mm256_set1_epi16(factorA), _mm256_set1_epi16(factorB));
-    return {_mm256_madd_epi16(_mm256_unpacklo_epi16(a.words, b.words), factors),
-            _mm256_madd_epi16(_mm256_unpackhi_epi16(a.words, b.words), factors)};
-}
-
-Sums operator+(const Sums& a, const Sums& b) {
-    return {_mm256_add_epi32(a.low, b.low), _mm256_add_epi32(a.high, b.high)};
+Vector ShiftRight(Vector a) {
+    return {_mm256_srai_epi16(a.v, Bits)};
 }
 
 template<int Bits>
-Words Descale(const Sums& a, int32_t offset) {
-    const __m256i offsets = _mm256_set1_epi32(offset);
-    return {_mm256_packs_epi32(_mm256_srai_epi32(_mm256_add_epi32(a.low, offsets), Bits),
-                               _mm256_srai_epi32(_mm256_add_epi32(a.high, offsets), Bits))};
+Vector ShiftRightUnsigned(Vector a) {
+    return {_mm256_srli_epi16(a.v, Bits)};
+}
+
+Vector MultiplyLow(Vector a, Vector b) {
+    return {_mm256_mullo_epi16(a.v, b.v)};
+}
+
+Vector MultiplyHigh(Vector a, Vector b) {
+    return {_mm256_mulhi_epi16(a.v, b.v)};
+}
+
+Vector MultiplyPairs(Vector a, Vector b) {
+    return {_mm256_madd_epi16(a.v, b.v)};
+}
+
+Vector Add32(Vector a, Vector b) {
+    return {_mm256_add_epi32(a.v, b.v)};
+}
+
+template<int Bits>
+Vector ShiftRight32(Vector a) {
+    return {_mm256_srai_epi32(a.v, Bits)};
+}
+
+Vector Pack32(Vector low, Vector high) {
+    return {_mm256_packs_epi32(low.v, high.v)};
+}
+
+Vector PackWords(Vector low, Vector high) {
+    return {_mm256_packus_epi16(low.v, high.v)};
+}
+
+Vector InterleaveLow8(Vector a, Vector b) {
+    return {_mm256_unpacklo_epi8(a.v, b.v)};
+}
+
+Vector InterleaveHigh8(Vector a, Vector b) {
+    return {_mm256_unpackhi_epi8(a.v, b.v)};
+}
+
+Vector InterleaveLow16(Vector a, Vector b) {
+    return {_mm256_unpacklo_epi16(a.v, b.v)};
+}
+
+Vector InterleaveHigh16(Vector a, Vector b) {
+    return {_mm256_unpackhi_epi16(a.v, b.v)};
+}
+
+Words LoadWords(const int16_t* from) {
+    const Vector first = Load(from), last = Load(from + 16);
+    return {{_mm256_permute2x128_si256(first.v, last.v, 0x20)},
+            {_mm256_permute2x128_si256(first.v, last.v, 0x31)}};
+}
+
+void SortHalves(Vector (&v)[2]) {
+    const auto [a, b] = v;
+    v[0] = {_mm256_permute2x128_si256(a.v, b.v, 0x20)};
+    v[1] = {_mm256_permute2x128_si256(a.v, b.v, 0x31)};
+}
+
+void SortQuarters(Vector (&v)[4]) {
+    const auto [a, b, c, d] = v;
+    v[0] = {_mm256_permute2x128_si256(a.v, b.v, 0x20)};
+    v[1] = {_mm256_permute2x128_si256(c.v, d.v, 0x20)};
+    v[2] = {_mm256_permute2x128_si256(a.v, b.v, 0x31)};
+    v[3] = {_mm256_permute2x128_si256(c.v, d.v, 0x31)};
 }
 
 } // namespace

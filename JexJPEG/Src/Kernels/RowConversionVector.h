@@ -1,9 +1,13 @@
 // The vector converters, written once for every width of vector. The including file defines, for
 // its instruction set:
-//     Samples sixteen bytes, one for each pixel of a group
-//     Words   sixteen signed 16-bit words; their sums wrap
-//     Sums    sixteen 32-bit sums of products
-// and the functions on them that are called below.
+//     Vector    bytes, one for each pixel of a group, or signed 16-bit words for half of them; sums
+//               of words wrap
+//     Words     two of these. Instructions interleave and pack within 128 bits, so "low" has the
+//               first eight pixels of every sixteen and "high" the others
+//     kGroup    pixels that are converted at a time
+//     kNarrower the converters for what is left of a row
+// and the functions on them that are called below. SortHalves and SortQuarters take vectors of
+// which each has every second or fourth 128 bits, and put these into the order of memory.
 //
 // Everything here is private to the including file: one of them is made for wider vectors, and the
 // linker must not lend its copies to the others.
@@ -13,122 +17,243 @@ namespace JexJPEG::Impl {
 
 namespace {
 
-constexpr int32_t kGroup = 16; // pixels that are converted at a time
-
-void Store(uint8_t* to, Samples samples) {
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(to), samples);
+Words Splat(int32_t value) {
+    return {SplatWords(value), SplatWords(value)};
 }
 
-// Writes groups into planes whose samples stand side by side.
-struct PlanarOutput {
-    uint8_t* const* planes;
-    int planeCount;
+Words operator+(Words a, Words b) {
+    return {a.low + b.low, a.high + b.high};
+}
 
-    PlanarOutput(const JexJPEGPlaneLayout& layout, int count)
-        : planes(layout.planes), planeCount(count) {}
+Words operator-(Words a, Words b) {
+    return {a.low - b.low, a.high - b.high};
+}
 
-    void Write(int64_t at, const Samples* samples) const {
-        for (int i = 0; i < planeCount; ++i)
-            Store(planes[i] + at, samples[i]);
-    }
+Words operator&(Words a, Words b) {
+    return {a.low & b.low, a.high & b.high};
+}
+
+// All ones where it is so.
+Words operator>(Words a, Words b) {
+    return {a.low > b.low, a.high > b.high};
+}
+
+template<int Bits>
+Words ShiftLeft(Words a) {
+    return {ShiftLeft<Bits>(a.low), ShiftLeft<Bits>(a.high)};
+}
+
+template<int Bits>
+Words ShiftRight(Words a) {
+    return {ShiftRight<Bits>(a.low), ShiftRight<Bits>(a.high)};
+}
+
+template<int Bits>
+Words ShiftRightUnsigned(Words a) {
+    return {ShiftRightUnsigned<Bits>(a.low), ShiftRightUnsigned<Bits>(a.high)};
+}
+
+Words MultiplyLow(Words a, Words b) {
+    return {MultiplyLow(a.low, b.low), MultiplyLow(a.high, b.high)};
+}
+
+Words Widen(Vector samples) {
+    return {InterleaveLow8(samples, SplatWords(0)), InterleaveHigh8(samples, SplatWords(0))};
+}
+
+Vector Pack(Words a) {
+    return PackWords(a.low, a.high);
+}
+
+// 32-bit sums of products, in the order in which Descale packs them.
+struct Sums {
+    Vector sums[4];
 };
 
-// Writes groups into planes with any column step. Four planes that fill four-byte pixels are stored
-// whole; otherwise the bytes between belong to someone else.
-class InterleavedOutput {
-public:
-    InterleavedOutput(const JexJPEGPlaneLayout& layout, int count)
-        : mPlanes(layout.planes), mColumnStep(layout.columnStep), mPlaneCount(count) {
-        if (mColumnStep != 4 || mPlaneCount != 4)
-            return;
-        mFirst = *std::min_element(mPlanes, mPlanes + 4);
-        int found = 0;
-        for (int i = 0; i < 4; ++i) {
-            const auto position = uintptr_t(mPlanes[i] - mFirst);
-            if (position < 4) {
-                mPlaneAt[position] = i;
-                found |= 1 << position;
-            }
-        }
-        mFillsPixels = found == 15;
-    }
+Sums Multiply(Words a, int16_t factorA, Words b, int16_t factorB) {
+    const Vector factors = InterleaveLow16(SplatWords(factorA), SplatWords(factorB));
+    return {{MultiplyPairs(InterleaveLow16(a.low, b.low), factors),
+             MultiplyPairs(InterleaveHigh16(a.low, b.low), factors),
+             MultiplyPairs(InterleaveLow16(a.high, b.high), factors),
+             MultiplyPairs(InterleaveHigh16(a.high, b.high), factors)}};
+}
 
-    void Write(int64_t at, const Samples* samples) const {
-        if (mFillsPixels)
-            return WritePixels(mFirst + at, samples);
-        // The time goes into the stores, so neighbouring bytes share them.
-        for (int i = 0; i < mPlaneCount; ++i) {
-            uint8_t* const plane = mPlanes[i];
-            uint8_t* const next = i + 1 < mPlaneCount ? mPlanes[i + 1] : nullptr;
-            if (next == plane + 1) {
-                WritePairs(plane + at, samples[i], samples[i + 1]);
-                ++i;
-            } else if (next && next + 1 == plane) {
-                WritePairs(next + at, samples[i + 1], samples[i]);
-                ++i;
-            } else {
-                WriteBytes(plane + at, samples[i]);
-            }
-        }
+Sums operator+(const Sums& a, const Sums& b) {
+    return {{Add32(a.sums[0], b.sums[0]), Add32(a.sums[1], b.sums[1]), Add32(a.sums[2], b.sums[2]),
+             Add32(a.sums[3], b.sums[3])}};
+}
+
+template<int Bits>
+Words Descale(const Sums& a, int32_t offset) {
+    const auto descale = [offset](Vector sums) {
+        return ShiftRight32<Bits>(Add32(sums, Splat32(offset)));
+    };
+    return {Pack32(descale(a.sums[0]), descale(a.sums[1])),
+            Pack32(descale(a.sums[2]), descale(a.sums[3]))};
+}
+
+// A group's samples: its colours, and last the fill byte where the first plane receives that.
+using Samples = Vector[4];
+constexpr int kFill = 3;
+
+// Writes groups into planes whose samples stand side by side.
+class PlanarOutput {
+public:
+    PlanarOutput(const RowConversion& rows, int colorCount)
+        : mPlanes(rows.planes->planes), mColorCount(colorCount), mHasFill(rows.fillFirstPlane) {}
+
+    void Write(int64_t at, const Samples& samples) const {
+        if (mHasFill)
+            Store(mPlanes[0] + at, samples[kFill]);
+#pragma GCC unroll 4
+        for (int i = 0; i < 4; ++i)
+            if (i < mColorCount)
+                Store(mPlanes[mHasFill + i] + at, samples[i]);
     }
 
 private:
-    void WriteBytes(uint8_t* to, Samples samples) const {
+    uint8_t* const* mPlanes;
+    int mColorCount;
+    bool mHasFill;
+};
+
+// Writes groups into planes with any column step. Where the caller's four planes fill four-byte
+// pixels these are stored whole, and a plane that isn't written keeps its samples; otherwise the
+// bytes between belong to someone else.
+class InterleavedOutput {
+public:
+    InterleavedOutput(const RowConversion& rows, int colorCount)
+        : mPlanes(rows.planes->planes), mColumnStep(rows.planes->columnStep),
+          mPlaneCount(colorCount + rows.fillFirstPlane) {
+        for (int plane = 0; plane < 4; ++plane)
+            mSampleOf[plane] = (plane + (rows.fillFirstPlane ? kFill : 0)) % 4;
+        if (mColumnStep == 4 && rows.planes->planeCount == 4)
+            FindPixels();
+    }
+
+    void Write(int64_t at, const Samples& samples) const {
+        const auto& [s0, s1, s2, s3] = samples;
+        if (mIsBackwards)
+            return WritePixels(mFirst + at, s2, s1, s0, s3);
+        // Dynamic indexes are for this copy, so that the samples above stay in registers.
+        const Vector stored[4] = {s0, s1, s2, s3};
+        if (mFillsPixels)
+            WritePixels(mFirst + at, stored[mSampleAt[0]], stored[mSampleAt[1]],
+                        stored[mSampleAt[2]], stored[mSampleAt[3]]);
+        else
+            WritePlanes(at, stored);
+    }
+
+private:
+    void FindPixels() {
+        mFirst = std::min(std::min(mPlanes[0], mPlanes[1]), std::min(mPlanes[2], mPlanes[3]));
+        uint32_t found = 0, written = 0; // sets of a pixel's bytes, as masks
+        for (int plane = 0; plane < 4; ++plane) {
+            const auto position = uintptr_t(mPlanes[plane]) - uintptr_t(mFirst);
+            if (position < 4) {
+                mSampleAt[position] = mSampleOf[plane];
+                found |= 0xFFu << 8 * position;
+                written |= plane < mPlaneCount ? 0xFFu << 8 * position : 0;
+            }
+        }
+        mFillsPixels = found == UINT32_MAX;
+        mWritesAll = written == UINT32_MAX;
+        mWritten = Splat32(int32_t(written));
+        mIsBackwards = mFillsPixels && mSampleAt[0] == 2 && mSampleAt[1] == 1 && mSampleAt[2] == 0;
+    }
+
+    // The time goes into the stores, so neighbouring bytes share them.
+    void WritePlanes(int64_t at, const Samples& samples) const {
+        for (int i = 0; i < mPlaneCount; ++i) {
+            uint8_t* const plane = mPlanes[i];
+            uint8_t* const next = i + 1 < mPlaneCount ? mPlanes[i + 1] : nullptr;
+            const Vector sample = samples[mSampleOf[i]];
+            if (next == plane + 1)
+                WritePairs(plane + at, sample, samples[mSampleOf[++i]]);
+            else if (next && next + 1 == plane)
+                WritePairs(next + at, samples[mSampleOf[++i]], sample);
+            else
+                WriteBytes(plane + at, sample);
+        }
+    }
+
+    void WriteBytes(uint8_t* to, Vector samples) const {
         uint8_t bytes[kGroup];
         Store(bytes, samples);
         for (int i = 0; i < kGroup; ++i)
             to[i * mColumnStep] = bytes[i];
     }
 
-    void WritePairs(uint8_t* to, Samples first, Samples second) const {
+    void WritePairs(uint8_t* to, Vector first, Vector second) const {
+        Vector pairs[2] = {InterleaveLow8(first, second), InterleaveHigh8(first, second)};
+        SortHalves(pairs);
         uint8_t bytes[2 * kGroup];
-        Store(bytes, _mm_unpacklo_epi8(first, second));
-        Store(bytes + kGroup, _mm_unpackhi_epi8(first, second));
+        Store(bytes, pairs[0]);
+        Store(bytes + kGroup, pairs[1]);
         for (int i = 0; i < kGroup; ++i)
             std::memcpy(to + i * mColumnStep, bytes + 2 * i, 2);
     }
 
-    void WritePixels(uint8_t* to, const Samples* samples) const {
-        const Samples s0 = samples[mPlaneAt[0]], s1 = samples[mPlaneAt[1]];
-        const Samples s2 = samples[mPlaneAt[2]], s3 = samples[mPlaneAt[3]];
-        const __m128i low01 = _mm_unpacklo_epi8(s0, s1), high01 = _mm_unpackhi_epi8(s0, s1);
-        const __m128i low23 = _mm_unpacklo_epi8(s2, s3), high23 = _mm_unpackhi_epi8(s2, s3);
-        Store(to, _mm_unpacklo_epi16(low01, low23));
-        Store(to + 16, _mm_unpackhi_epi16(low01, low23));
-        Store(to + 32, _mm_unpacklo_epi16(high01, high23));
-        Store(to + 48, _mm_unpackhi_epi16(high01, high23));
+    [[gnu::always_inline]] void WritePixels(uint8_t* to, Vector s0, Vector s1, Vector s2,
+                                            Vector s3) const {
+        const Vector low01 = InterleaveLow8(s0, s1), high01 = InterleaveHigh8(s0, s1);
+        const Vector low23 = InterleaveLow8(s2, s3), high23 = InterleaveHigh8(s2, s3);
+        Vector pixels[4] = {InterleaveLow16(low01, low23), InterleaveHigh16(low01, low23),
+                            InterleaveLow16(high01, high23), InterleaveHigh16(high01, high23)};
+        SortQuarters(pixels);
+        for (int i = 0; i < 4; ++i, to += kGroup)
+            Store(to, mWritesAll ? pixels[i] : Load(to) ^ ((Load(to) ^ pixels[i]) & mWritten));
     }
 
     uint8_t* const* mPlanes;
     int64_t mColumnStep;
     int mPlaneCount;
+    int mSampleOf[4]; // by plane
+
+    // Of four-byte pixels.
     uint8_t* mFirst = nullptr;
-    int mPlaneAt[4] = {}; // which plane has a pixel's first, second, ... byte
-    bool mFillsPixels = false;
+    int mSampleAt[4] = {}; // by byte
+    bool mFillsPixels = false, mWritesAll = false;
+    bool mIsBackwards = false; // the first three colours from the third byte down, as most have it
+    Vector mWritten;
 };
 
-// What one group becomes: rows, its position in the components, samples by plane.
-using GroupConverter = void (*)(const RowConversion& rows, ptrdiff_t at, Samples* samples);
+// One row of the components.
+struct SourceRow {
+    const int16_t* components[4] = {};
+    int componentCount;
+    bool hasHalvedChroma; // one sample for two pixels
+
+    SourceRow(const RowConversion& rows, int64_t row)
+        : componentCount(rows.componentCount), hasHalvedChroma(rows.chromaColumns == 2) {
+        for (int i = 0; i < 4; ++i)
+            if (rows.components[i])
+                components[i] = rows.Row(i, row);
+    }
+};
+
+// What one group becomes: its row, its place there, samples by plane.
+using GroupConverter = void (*)(const SourceRow& row, int32_t at, Samples& samples);
 
 template<class Output, GroupConverter kConvert>
 void ConvertGroups(const RowConversion& rows, int32_t count, int colorCount) {
-    const JexJPEGPlaneLayout& layout = *rows.planes;
-    const int first = rows.fillFirstPlane;
-    const Output output(layout, colorCount + first);
-    const int64_t columnStep = layout.columnStep;
-    Samples samples[4] = {_mm_set1_epi8(char(rows.fillByte))};
+    const Output output(rows, colorCount);
+    const int64_t columnStep = rows.planes->columnStep, rowStep = rows.planes->rowStep;
+    const Vector zero = SplatWords(0), fill = SplatWords(rows.fillByte * 0x101);
     for (int64_t row = 0; row < rows.rows; ++row) {
-        const int64_t at = (rows.firstRow + row) * layout.rowStep + rows.firstColumn * columnStep;
+        const int64_t at = (rows.firstRow + row) * rowStep + rows.firstColumn * columnStep;
+        const SourceRow source(rows, row);
         for (int32_t i = 0; i < count; i += kGroup) {
-            kConvert(rows, row * rows.step + i, samples + first);
+            Samples samples = {zero, zero, zero, fill};
+            kConvert(source, i, samples);
             output.Write(at + i * columnStep, samples);
         }
     }
 }
 
-// Whole groups here, the rest of every row with the scalar converter. As many colours as there are
-// components when kColorCount is 0.
-template<int kColorCount, GroupConverter kConvert, RowConverter RowConverterTable::*kScalar>
+// Whole groups here, the rest of every row with the next narrower converter. As many colours as
+// there are components when kColorCount is 0.
+template<int kColorCount, GroupConverter kConvert, RowConverter RowConverterTable::*kEntry>
 void ConvertRows(const RowConversion& rows) {
     const int colorCount = kColorCount > 0 ? kColorCount : rows.componentCount;
     const int32_t vectorCount = std::max(rows.count, 0) / kGroup * kGroup;
@@ -136,52 +261,85 @@ void ConvertRows(const RowConversion& rows) {
         ConvertGroups<PlanarOutput, kConvert>(rows, vectorCount, colorCount);
     else
         ConvertGroups<InterleavedOutput, kConvert>(rows, vectorCount, colorCount);
-    if (vectorCount == rows.count)
-        return;
-    RowConversion rest = rows;
-    for (const int16_t*& component : rest.components)
-        if (component)
-            component += vectorCount;
-    rest.firstColumn += uint32_t(vectorCount);
-    rest.count -= vectorCount;
-    (kRowConvertersScalar.*kScalar)(rest);
+    if (vectorCount < rows.count)
+        (kNarrower.*kEntry)(rows.From(vectorCount));
 }
 
-Samples LoadSamples(const int16_t* component) {
-    return Pack(ShiftRight<3>(Load(component) + Splat(1027)));
+// A vector of words in the order of memory becomes each of them twice.
+Words Duplicate(Vector words) {
+    return {InterleaveLow16(words, words), InterleaveHigh16(words, words)};
+}
+
+[[gnu::always_inline]] inline Words LoadComponent(const SourceRow& row, int component, int32_t at) {
+    const int16_t* samples = row.components[component];
+    return row.hasHalvedChroma && RowConversion::IsChroma(component)
+               ? Duplicate(Load(samples + at / 2))
+               : LoadWords(samples + at);
+}
+
+[[gnu::always_inline]] inline Vector LoadSamples(const SourceRow& row, int component, int32_t at) {
+    return Pack(ShiftRight<3>(LoadComponent(row, component, at) + Splat(1027)));
 }
 
 // Chroma within half a sample of neutral counts as none.
-Words LoadChroma(const int16_t* component) {
-    const Words chroma = Load(component);
-    return chroma & ((chroma > Splat(4)) | (Splat(-4) > chroma));
+Vector DropFaintChroma(Vector chroma) {
+    return chroma & (Magnitude(chroma) > SplatWords(4));
 }
 
-// One colour with 6 fraction bits. Below one whole sample it counts as 0.
-Samples Round(Words wide) {
-    return Pack(ShiftRightUnsigned<6>(wide + Splat(32)) & (wide > Splat(63)));
+Words DropFaintChroma(Words chroma) {
+    return {DropFaintChroma(chroma.low), DropFaintChroma(chroma.high)};
 }
 
-void RGBFromYCbCr(const RowConversion& rows, ptrdiff_t at, Samples* rgb) {
-    const Words luma = ShiftLeft<3>(Load(rows.components[0] + at)) + Splat(8192);
-    const Words cb = ShiftLeft<3>(LoadChroma(rows.components[1] + at));
-    const Words cr = ShiftLeft<3>(LoadChroma(rows.components[2] + at));
-    rgb[0] = Round(luma + cr + MultiplyHigh(cr, Splat(26345)));      // 1.402
-    rgb[1] = Round(luma - cr + MultiplyHigh(cr, Splat(18734)) -      // 0.71414
-                   MultiplyHigh(cb, Splat(22554)));                  // 0.34414
-    rgb[2] = Round(luma + cb + cb - MultiplyHigh(cb, Splat(14942))); // 1.772
+// What chroma adds to the luma of each colour.
+template<class Value>
+struct ColorShifts {
+    Value red, green, blue;
+};
+
+ColorShifts<Vector> ShiftsFromChroma(Vector cb, Vector cr) {
+    cb = ShiftLeft<3>(DropFaintChroma(cb)), cr = ShiftLeft<3>(DropFaintChroma(cr));
+    return {cr + MultiplyHigh(cr, SplatWords(26345)),       // 1.402
+            MultiplyHigh(cr, SplatWords(18734)) - cr -      // 0.71414
+                MultiplyHigh(cb, SplatWords(22554)),        // 0.34414
+            cb + cb - MultiplyHigh(cb, SplatWords(14942))}; // 1.772
+}
+
+// Halved chroma is widened last, so that half of the work is enough.
+[[gnu::always_inline]] inline ColorShifts<Words> LoadColorShifts(const SourceRow& row, int32_t at) {
+    const int16_t *cb = row.components[1], *cr = row.components[2];
+    if (row.hasHalvedChroma) {
+        const ColorShifts<Vector> half = ShiftsFromChroma(Load(cb + at / 2), Load(cr + at / 2));
+        return {Duplicate(half.red), Duplicate(half.green), Duplicate(half.blue)};
+    }
+    const Words allCb = LoadWords(cb + at), allCr = LoadWords(cr + at);
+    const ColorShifts<Vector> low = ShiftsFromChroma(allCb.low, allCr.low);
+    const ColorShifts<Vector> high = ShiftsFromChroma(allCb.high, allCr.high);
+    return {{low.red, high.red}, {low.green, high.green}, {low.blue, high.blue}};
+}
+
+// One colour with 6 fraction bits and a half for rounding. Below one whole sample it counts as 0.
+Vector Round(Words wide) {
+    return Pack(ShiftRightUnsigned<6>(wide) & (wide > Splat(63 + 32)));
+}
+
+[[gnu::always_inline]] inline void RGBFromYCbCr(const SourceRow& row, int32_t at, Samples& rgb) {
+    const Words luma = ShiftLeft<3>(LoadWords(row.components[0] + at)) + Splat(8192 + 32);
+    const ColorShifts<Words> shifts = LoadColorShifts(row, at);
+    rgb[0] = Round(luma + shifts.red);
+    rgb[1] = Round(luma + shifts.green);
+    rgb[2] = Round(luma + shifts.blue);
 }
 
 // color * black / 255, rounded down. The product has all 16 bits.
-Samples Darken(Words color, Words black) {
+Vector Darken(Words color, Words black) {
     const Words product = MultiplyLow(color, black);
     return Pack(ShiftRightUnsigned<8>(product + Splat(1) + ShiftRightUnsigned<8>(product)));
 }
 
-void RGBFromCMYK(const RowConversion& rows, ptrdiff_t at, Samples* rgb) {
-    const Words black = Widen(LoadSamples(rows.components[3] + at));
+void RGBFromCMYK(const SourceRow& row, int32_t at, Samples& rgb) {
+    const Words black = Widen(LoadSamples(row, 3, at));
     for (int i = 0; i < 3; ++i)
-        rgb[i] = Darken(Widen(LoadSamples(rows.components[i] + at)), black);
+        rgb[i] = Darken(Widen(LoadSamples(row, i, at)), black);
 }
 
 // What an ink leaves of white. Its value in eighths is "whole" and the sum's 16 fraction bits; it
@@ -193,16 +351,17 @@ Words RemainderOfInk(Words whole, const Sums& fraction, int32_t offset) {
     return (Splat(255) - ink) & (Splat(254 * 8 + 1) > ceiling);
 }
 
-void RGBFromYCCK(const RowConversion& rows, ptrdiff_t at, Samples* rgb) {
-    const Words luma = Load(rows.components[0] + at) + Splat(1024);
-    const Words cb = LoadChroma(rows.components[1] + at), cr = LoadChroma(rows.components[2] + at);
-    const Words black = Widen(LoadSamples(rows.components[3] + at));
+void RGBFromYCCK(const SourceRow& row, int32_t at, Samples& rgb) {
+    const Words luma = LoadWords(row.components[0] + at) + Splat(1024);
+    const Words cb = DropFaintChroma(LoadComponent(row, 1, at));
+    const Words cr = DropFaintChroma(LoadComponent(row, 2, at));
+    const Words black = Widen(LoadSamples(row, 3, at));
     rgb[0] = Darken(RemainderOfInk(luma + cr, Multiply(cb, 0, cr, 26345), 0), black);
     rgb[1] = Darken(RemainderOfInk(luma - cr, Multiply(cb, -22554, cr, 18734), -768), black);
     rgb[2] = Darken(RemainderOfInk(luma + cb + cb, Multiply(cb, -14942, cr, 0), 0), black);
 }
 
-void YCbCrFromRGB(Samples* colors) {
+void YCbCrFromRGB(Samples& colors) {
     const Words red = Widen(colors[0]), green = Widen(colors[1]), blue = Widen(colors[2]);
     for (int i = 0; i < 3; ++i) {
         const ColorWeights& weights = kYCbCrWeights[i];
@@ -212,35 +371,38 @@ void YCbCrFromRGB(Samples* colors) {
     }
 }
 
-void CopyFirstComponent(const RowConversion& rows, ptrdiff_t at, Samples* samples) {
-    samples[0] = LoadSamples(rows.components[0] + at);
+void CopyFirstComponent(const SourceRow& row, int32_t at, Samples& samples) {
+    samples[0] = LoadSamples(row, 0, at);
 }
 
-void CopyComponents(const RowConversion& rows, ptrdiff_t at, Samples* samples) {
-    for (int i = 0; i < rows.componentCount; ++i)
-        samples[i] = LoadSamples(rows.components[i] + at);
+[[gnu::always_inline]] inline void CopyComponents(const SourceRow& row, int32_t at,
+                                                  Samples& samples) {
+#pragma GCC unroll 4
+    for (int i = 0; i < 4; ++i)
+        if (i < row.componentCount)
+            samples[i] = LoadSamples(row, i, at);
 }
 
-void RGBFromGrey(const RowConversion& rows, ptrdiff_t at, Samples* rgb) {
-    rgb[0] = rgb[1] = rgb[2] = LoadSamples(rows.components[0] + at);
+void RGBFromGrey(const SourceRow& row, int32_t at, Samples& rgb) {
+    rgb[0] = rgb[1] = rgb[2] = LoadSamples(row, 0, at);
 }
 
-void CMYKFromYCCK(const RowConversion& rows, ptrdiff_t at, Samples* inks) {
-    RGBFromYCbCr(rows, at, inks);
+void CMYKFromYCCK(const SourceRow& row, int32_t at, Samples& inks) {
+    RGBFromYCbCr(row, at, inks);
     for (int i = 0; i < 3; ++i)
-        inks[i] = _mm_xor_si128(inks[i], _mm_set1_epi8(-1));
-    inks[3] = LoadSamples(rows.components[3] + at);
+        inks[i] = inks[i] ^ SplatWords(-1);
+    inks[3] = LoadSamples(row, 3, at);
 }
 
-void YCbCrFromGrey(const RowConversion& rows, ptrdiff_t at, Samples* samples) {
-    samples[0] = LoadSamples(rows.components[0] + at);
-    samples[1] = samples[2] = _mm_set1_epi8(-128);
+void YCbCrFromGrey(const SourceRow& row, int32_t at, Samples& samples) {
+    samples[0] = LoadSamples(row, 0, at);
+    samples[1] = samples[2] = SplatWords(0x8080);
 }
 
 // By way of red, green and blue.
 template<GroupConverter kToRGB>
-void YCbCrFrom(const RowConversion& rows, ptrdiff_t at, Samples* samples) {
-    kToRGB(rows, at, samples);
+void YCbCrFrom(const SourceRow& row, int32_t at, Samples& samples) {
+    kToRGB(row, at, samples);
     YCbCrFromRGB(samples);
 }
 

@@ -32,9 +32,9 @@ inline Word Times2613(Word x) {
 
 // From frequencies to samples, in place. Only the first "Inputs" frequencies (8, 4 or 2) are read,
 // the others count as zero. The shifts round down, so taking the 1.082 product of the negated
-// input can change the last unit; some kernels do it that way.
-template<int Inputs, bool NegatedProduct = false, class Word>
-inline void Transform8(Word (&w)[8]) {
+// input can change the last unit; some kernels do it that way, and say how.
+template<int Inputs, class Word, class Product>
+inline void Transform8(Word (&w)[8], Product times1082) {
     static_assert(Inputs == 8 || Inputs == 4 || Inputs == 2);
     const Word zero{};
 
@@ -70,16 +70,20 @@ inline void Transform8(Word (&w)[8]) {
         t6 = z5 - t7;
         t5 = Times1414(w[1]) - t6;
     }
-    Word t4;
-    if constexpr (NegatedProduct)
-        t4 = z5 + Times1082(zero - z12) - t5;
-    else
-        t4 = z5 - Times1082(z12) - t5;
+    const Word t4 = z5 - times1082(z12) - t5;
 
     w[0] = e0 + t7, w[7] = e0 - t7;
     w[1] = e1 + t6, w[6] = e1 - t6;
     w[2] = e2 + t5, w[5] = e2 - t5;
     w[3] = e3 + t4, w[4] = e3 - t4;
+}
+
+template<int Inputs, bool NegatedProduct = false, class Word>
+inline void Transform8(Word (&w)[8]) {
+    Transform8<Inputs>(w, [](Word x) {
+        const Word zero{};
+        return NegatedProduct ? zero - Times1082(zero - x) : Times1082(x);
+    });
 }
 
 } // namespace JexJPEG::Impl

@@ -38,7 +38,30 @@ bool HuffmanTable::Build(std::span<const uint8_t, 16> counts, std::span<const ui
         }
         mLimits[length] = code;
     }
+    mPairs = {};
     return true;
+}
+
+void HuffmanTable::PreparePairs() {
+    if (mPairs)
+        return;
+    mPairs = DataArray<Pair>(mLookahead.size());
+    for (size_t bits = 0; bits < mLookahead.size(); ++bits) {
+        const Lookahead first = mLookahead[bits];
+        if (first.Value() == 0)
+            continue;
+        const uint8_t behindFirst = first.Run() + 1;
+        Pair& pair = mPairs[bits];
+        pair = {first.Length(), first.Run(), behindFirst, behindFirst, int16_t(first.Value()), 0};
+        // Zeros stand for the bits that the lookahead doesn't hold.
+        const Lookahead second = mLookahead[bits << first.Length() & (mLookahead.size() - 1)];
+        if (second.Value() != 0 && first.Length() + second.Length() <= kLookaheadBits) {
+            pair.length += second.Length();
+            pair.toSecond += second.Run();
+            pair.toNext = pair.toSecond + 1;
+            pair.second = int16_t(second.Value());
+        }
+    }
 }
 
 // Every continuation of the code gets an entry.

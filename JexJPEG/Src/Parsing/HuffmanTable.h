@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Core/Allocation.h"
+
 #include <array>
 #include <cstdint>
 #include <span>
@@ -38,9 +40,22 @@ public:
         uint8_t Run() const { return uint8_t(mWord >> 8); }
         uint8_t Length() const { return uint8_t(mWord); }
         bool IsEndOfBlock() const { return mWord < kLongCode; } // symbol 0 of an AC table
+        // Whether nothing but symbol 0 stands for the value 0. One comparison, for both signs.
+        bool IsWhole() const { return mWord - kLongCode >= (1u << 16) - kLongCode; }
 
     private:
         uint32_t mWord = 0;
+    };
+    // One or two coefficients whose codes and values the lookahead holds whole. Distances count
+    // from the position behind the last coefficient. Without a second one its value is 0 and
+    // "toSecond" the next position; without any the first value is 0.
+    struct Pair {
+        uint8_t length; // bits of both
+        uint8_t toFirst;
+        uint8_t toSecond;
+        uint8_t toNext;
+        int16_t first;
+        int16_t second;
     };
     struct Symbol {
         uint8_t symbol;
@@ -64,10 +79,16 @@ public:
     // A code that the lookahead doesn't cover.
     Symbol FindLongCode(uint64_t bits) const;
 
+    // Of an AC table, for images that are large enough to pay for it. Until the next Build.
+    void PreparePairs();
+    // By the data's next kLookaheadBits; null unless they were prepared.
+    const Pair* Pairs() const { return mPairs.data(); }
+
 private:
     void FillLookahead(uint32_t code, int length, uint8_t symbol);
 
     std::array<Lookahead, 1 << kLookaheadBits> mLookahead = {};
+    DataArray<Pair> mPairs;
     std::array<Symbol, 1 << kLookaheadBits> mShortCodes = {};
     // By code length: what follows the last code, left-aligned in 16 bits; and what to add to a
     // right-aligned code for its symbol's index.

@@ -49,4 +49,11 @@ InputBuffer::Interval InputBuffer::OpenNextInterval() {
     return mCurrent = entry.interval;
 }
 
+void InputBuffer::Borrow(const InputBuffer& other, uint64_t firstByte) {
+    const std::span<const uint8_t> window = other.Window();
+    SetWindow(window.data() + std::min<uint64_t>(firstByte, window.size()),
+              window.data() + window.size());
+    mCurrent = other.mCurrent;
+}
+
 } // namespace JexJPEG::Impl

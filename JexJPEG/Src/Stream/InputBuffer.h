@@ -27,6 +27,9 @@ public:
     // Moves on to the next interval, at first to the first one. Past the last one all are missing.
     Interval OpenNextInterval();
     Interval CurrentInterval() const { return mCurrent; }
+    // In place of intervals of its own: what another buffer has open, without the first bytes. That
+    // must stay as it is meanwhile.
+    void Borrow(const InputBuffer& other, uint64_t firstByte);
 
     bool Ensure(uint32_t count) override { return Window().size() >= count; }
 

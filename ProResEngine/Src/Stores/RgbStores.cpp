@@ -62,14 +62,6 @@ constexpr RowConverterMember kRowConverters[] = {
     {kN302, false, CallConverter<Stores, &RgbStores::n302>},
 };
 
-// The first processors with AVX-512 slow down for it; they lack VBMI.
-bool HasFastAVX512() {
-    static const bool hasIt = __builtin_cpu_supports("avx512bw") &&
-                              __builtin_cpu_supports("avx512dq") &&
-                              __builtin_cpu_supports("avx512vbmi");
-    return hasIt;
-}
-
 } // namespace
 
 std::span<const StoreMember> SelectRgbStores(Processor::InstructionSet instructionSet) {
@@ -81,7 +73,8 @@ std::span<const StoreMember> SelectRgbStores(Processor::InstructionSet instructi
 std::span<const RowConverterMember>
 SelectRgbRowConverters(Processor::InstructionSet instructionSet) {
     if (instructionSet == Processor::InstructionSet::AVX2)
-        return HasFastAVX512() ? kRgbRowConvertersAVX512 : kRowConverters<kRgbStoresAVX2>;
+        return Processor::HasFastAVX512() ? kRgbRowConvertersAVX512
+                                          : kRowConverters<kRgbStoresAVX2>;
     return kRowConverters<kRgbStoresSSE2>;
 }
 
