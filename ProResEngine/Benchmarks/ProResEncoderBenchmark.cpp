@@ -31,7 +31,8 @@ class Encoder {
 public:
     virtual ~Encoder() = default;
     virtual size_t
-    EncodeFrame() = 0; // may answer with an earlier frame's size, or 0 before the first
+    EncodeFrame() = 0;       // may answer with an earlier frame's size, or 0 before the first
+    virtual void Finish() {} // returns when no thread works any more
 };
 
 class OurEncoder : public Encoder {
@@ -67,16 +68,11 @@ private:
 class LibavEncoder : public Encoder {
 public:
     LibavEncoder(const char* name, const Picture& picture, int threads)
-        : mContext(avcodec_alloc_context3(avcodec_find_encoder_by_name(name))),
-          mFrame(av_frame_alloc()), mPacket(av_packet_alloc()) {
-        mContext->width = mFrame->width = picture.width;
-        mContext->height = mFrame->height = picture.height;
-        mContext->pix_fmt = AV_PIX_FMT_YUV422P10;
+        : mCodec(avcodec_find_encoder_by_name(name)), mThreads(threads), mFrame(av_frame_alloc()),
+          mPacket(av_packet_alloc()) {
+        mFrame->width = picture.width;
+        mFrame->height = picture.height;
         mFrame->format = AV_PIX_FMT_YUV422P10;
-        mContext->time_base = {1, 25};
-        mContext->profile = FF_PROFILE_PRORES_HQ;
-        mContext->thread_count = threads;
-        avcodec_open2(mContext, nullptr, nullptr);
         av_frame_get_buffer(mFrame, 0);
 
         const std::vector<uint8_t> source =
@@ -96,8 +92,34 @@ public:
     }
 
     size_t EncodeFrame() override {
+        if (!mContext)
+            Open();
         ++mFrame->pts;
         avcodec_send_frame(mContext, mFrame);
+        return ReceivePacket();
+    }
+
+    // The frames that its threads still have would slow down whoever is measured next.
+    void Finish() override {
+        avcodec_send_frame(mContext, nullptr);
+        while (ReceivePacket() > 0)
+            ;
+        avcodec_free_context(&mContext); // after its end it takes no more frames
+    }
+
+private:
+    void Open() {
+        mContext = avcodec_alloc_context3(mCodec);
+        mContext->width = mFrame->width;
+        mContext->height = mFrame->height;
+        mContext->pix_fmt = AV_PIX_FMT_YUV422P10;
+        mContext->time_base = {1, 25};
+        mContext->profile = FF_PROFILE_PRORES_HQ;
+        mContext->thread_count = mThreads;
+        avcodec_open2(mContext, mCodec, nullptr);
+    }
+
+    size_t ReceivePacket() {
         if (avcodec_receive_packet(mContext, mPacket) < 0)
             return 0;
         const size_t size = size_t(mPacket->size);
@@ -105,8 +127,9 @@ public:
         return size;
     }
 
-private:
-    AVCodecContext* mContext;
+    const AVCodec* mCodec;
+    int mThreads;
+    AVCodecContext* mContext = nullptr;
     AVFrame* mFrame;
     AVPacket* mPacket;
 };
@@ -128,6 +151,7 @@ void TakeTurn(Encoder& encoder, Score& score) {
         seconds = std::chrono::duration<double>(Clock::now() - start).count();
     } while (seconds < kSecondsPerTurn);
     score.seconds += seconds;
+    encoder.Finish();
 }
 
 void Compare(const char* name, const Picture& picture, int threads) {

@@ -9,13 +9,14 @@
 using namespace ProResPixelFormat;
 
 TEST(EncodeThreads, TheNumberOfThreadsDoesNotChangeTheFrame) {
-    TestEncoder one(1), three(3), many(64);
+    TestEncoder one(1), two(2), three(3), many(64);
     for (const uint32_t layout : {kV210, kY416, kB64a})
         for (const uint32_t codec : {kApcn, kAp4h}) {
             SCOPED_TRACE(testing::Message() << codec << " from " << layout);
             const SourcePicture source = MakeNoise(layout, 1290, 400, layout);
             const ProResFrameSettings settings = {codec, 1, true};
             const std::vector<uint8_t> frame = one.Encode(settings, source.frame).bytes;
+            EXPECT_EQ(two.Encode(settings, source.frame).bytes, frame);
             EXPECT_EQ(three.Encode(settings, source.frame).bytes, frame);
             EXPECT_EQ(many.Encode(settings, source.frame).bytes, frame);
             EXPECT_EQ(one.Encode(settings, source.frame).bytes, frame);

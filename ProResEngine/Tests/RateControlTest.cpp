@@ -71,7 +71,6 @@ public:
         for (size_t i = 0; i < amplitudes.size(); ++i) {
             ProResSliceRecord& slice = mSlices[i];
             slice.log2Width = slice.log2ChromaWidth = log2Width;
-            slice.quantiser = initialQuantiser;
             slice.matrixIndex = matrixIndex;
             slice.coefficients = next;
             for (uint32_t block = 0; block < 8u << log2Width; ++block, next += 64) {
@@ -86,13 +85,10 @@ public:
 
     // Answers whether the picture keeps the limit.
     bool Fit(int64_t maxBytes, bool writeFirst = false) {
-        for (ProResSliceRecord& slice : mSlices)
-            slice.writeBits = writeFirst;
-        RunPass();
-        ProResRateControl::FitPicture(
-            mSlices,
-            {maxBytes, maxBytes * 8 / 9, uint32_t(mSlices.size()) << mLog2Width, mInitialQuantiser},
-            [this] { RunPass(); });
+        mFitsAtOnce = ProResRateControl::FitPicture(
+            {maxBytes, maxBytes * 8 / 9, uint32_t(mSlices.size()),
+             uint32_t(mSlices.size()) << mLog2Width, mInitialQuantiser},
+            writeFirst, [this](const ProResRateControl::SliceStep& step) { return RunPass(step); });
         return Bytes() <= maxBytes;
     }
 
@@ -105,12 +101,15 @@ public:
 
     const std::vector<ProResSliceRecord>& Slices() const { return mSlices; }
     int Passes() const { return mPasses; }
+    bool FitsAtOnce() const { return mFitsAtOnce; }
 
 private:
-    void RunPass() {
+    ProResRateControl::PictureSums RunPass(const ProResRateControl::SliceStep& step) {
         ++mPasses;
+        ProResRateControl::PictureSums sums;
         for (ProResSliceRecord& slice : mSlices)
-            ProResEncoder::CodeSliceWithRateControl(mState, slice);
+            step(mState, slice, sums);
+        return sums;
     }
 
     std::vector<ProResSliceRecord> mSlices;
@@ -118,6 +117,7 @@ private:
     ProResQuantState mState;
     uint32_t mInitialQuantiser, mLog2Width;
     int mPasses = 0;
+    bool mFitsAtOnce = false;
 };
 
 std::vector<uint8_t> CodedData(const Picture& picture) {
@@ -154,6 +154,7 @@ TEST(RateControl, PictureThatFitsKeepsTheInitialQuantiser) {
     EXPECT_TRUE(written.Fit(20000, true));
     EXPECT_EQ(measured.Passes(), 2);
     EXPECT_EQ(written.Passes(), 1);
+    EXPECT_TRUE(measured.FitsAtOnce() && written.FitsAtOnce());
     EXPECT_EQ(CodedData(measured), CodedData(written));
     for (const ProResSliceRecord& slice : measured.Slices())
         EXPECT_EQ(slice.quantiser, 8u);
@@ -161,7 +162,7 @@ TEST(RateControl, PictureThatFitsKeepsTheInitialQuantiser) {
 
 TEST(RateControl, HardPicturesUseTheirBudgetAndKeepIt) {
     std::mt19937 random(7);
-    int thirdPasses = 0;
+    int budgets = 0; // shared out in a third pass, kept in a fourth
     for (int i = 0; i < 120; ++i) {
         std::vector<int> amplitudes(10 + random() % 20);
         const uint32_t loudest = 2u << random() % 11;
@@ -175,16 +176,17 @@ TEST(RateControl, HardPicturesUseTheirBudgetAndKeepIt) {
         Picture picture(amplitudes, kQuantisers[matrix], matrix, log2Width);
         ASSERT_TRUE(picture.Fit(limit));
         ExpectHeadersTellTheQuantiser(picture);
-        thirdPasses += picture.Passes() == 3;
+        budgets += picture.Passes() == 4;
 
         Picture again(amplitudes, kQuantisers[matrix], matrix, log2Width);
         again.Fit(limit, true);
         ASSERT_EQ(CodedData(again), CodedData(picture));
     }
-    EXPECT_GT(thirdPasses, 5);
+    EXPECT_GT(budgets, 5);
 
     Picture noise(std::vector<int>(40, 200), 1, 1);
     ASSERT_TRUE(noise.Fit(40000));
+    EXPECT_FALSE(noise.FitsAtOnce());
     EXPECT_GT(noise.Bytes(), 40000 * 8 / 10);
 }
 
@@ -202,7 +204,7 @@ TEST(RateControl, ImpossibleBudgetsEndWithWholeDcCodes) {
     for (const int64_t limit : {-5000, 0, 700, 1100, 1500, 2300}) {
         Picture picture(std::vector<int>(60, 900), 8, 4, 0);
         picture.Fit(limit);
-        EXPECT_LE(picture.Passes(), 3);
+        EXPECT_LE(picture.Passes(), 4);
         for (const ProResSliceRecord& slice : picture.Slices())
             for (uint32_t plane = 0; plane < kPlaneCount; ++plane)
                 ASSERT_GE(slice.planeBytes[plane] * 8, slice.statistics[plane].dcBits);
@@ -251,7 +253,7 @@ TEST(RateControl, KnownChoices) {
          1,
          0,
          600,
-         3,
+         4,
          {172, 81, 210, 207, 207, 206},
          {221, 125, 114}},
         {{77, 2, 209, 214, 186, 225, 2},
@@ -259,16 +261,16 @@ TEST(RateControl, KnownChoices) {
          2,
          3,
          2128,
-         3,
+         4,
          {48, 18, 58, 58, 57, 58, 18},
          {792, 399, 403}},
-        {{506, 4, 124, 348, 1, 213}, 1, 1, 1, 840, 3, {93, 9, 76, 90, 3, 76}, {364, 177, 187}},
+        {{506, 4, 124, 348, 1, 213}, 1, 1, 1, 840, 4, {93, 9, 76, 90, 3, 76}, {364, 177, 187}},
         {{496, 1, 1554, 3, 272, 1380, 119},
          1,
          0,
          3,
          2576,
-         3,
+         4,
          {224, 9, 224, 9, 157, 224, 97},
          {1677, 362, 369}},
         {{848, 3, 3, 16, 810, 459, 451},
@@ -276,7 +278,7 @@ TEST(RateControl, KnownChoices) {
          2,
          0,
          343,
-         3,
+         4,
          {139, 18, 18, 18, 140, 139, 131},
          {118, 55, 57}},
     };

@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -37,16 +38,19 @@ private:
         uint32_t mbWidth = 0;
         uint32_t mbHeight = 0;
         uint32_t chromaFormat = 0;
+        uint32_t alphaBytesPerSample = 0;
         bool operator==(const Layout&) const = default;
     };
 
     void SetLayout(const Layout& layout);
-    void SetAlphaBuffers(uint32_t bytesPerSample);
-    void ResetSlices(const ProResPictureParams& params, bool hasAlpha);
-    void RunPass(const ProResPictureSource& source, bool isFirstPass);
-    uint32_t WritePicture(std::span<uint8_t> output) const;
-    std::span<ProResSliceRecord> Slices() { return {mSlices.data(), mSliceCount}; }
-    std::span<const ProResSliceRecord> Slices() const { return {mSlices.data(), mSliceCount}; }
+    ProResRateControl::PictureSums RunPass(const ProResPictureSource& source,
+                                           const ProResPictureParams& params,
+                                           ProResSliceJob::Coefficients coefficients,
+                                           const ProResRateControl::SliceStep& step);
+    uint32_t WritePicture(std::span<uint8_t> output);
+    // `first` is the index of the first of the slices.
+    using Job = std::function<void(uint32_t worker, size_t first, std::span<ProResSliceRecord>)>;
+    void RunJobs(size_t slicesPerJob, const Job& job);
 
     WorkerPool& mPool;
     std::vector<ProResWorkerContext> mWorkers;
@@ -55,10 +59,13 @@ private:
     uint32_t mSlicesPerRow = 0;
     size_t mSliceCount = 0;                 // of this layout, in raster order
     std::vector<ProResSliceRecord> mSlices; // may hold spare ones behind them
+    std::vector<uint32_t> mSliceBytes;      // with alpha; apart, because one thread adds them up
+    std::vector<uint64_t> mSlicePositions;
     AlignedBuffer<int16_t> mCoefficients;
     AlignedBuffer<uint8_t> mAlphaData;
 
-    // A first pass that writes spares the second one when the picture fits, but costs more when it
-    // doesn't. The last picture tells which to expect; the coded bytes are the same.
+    // A first pass that writes, and keeps no coefficients, is all that a picture needs when it
+    // fits, but has to be repeated when it doesn't. The last picture tells which to expect; the
+    // coded bytes are the same.
     bool mExpectFit = true;
 };

@@ -113,167 +113,189 @@ void ProResEncoder::CodeSliceWithRateControl(ProResQuantState& state, ProResSlic
     CodeSliceBudgeted(slice, levels, QuantiserOf(choice.scale), budgets);
 }
 
+ProResRateControl::PictureSums&
+ProResRateControl::PictureSums::operator+=(const PictureSums& other) {
+    const auto add = [](Sizes& sum, const Sizes& sizes) {
+        sum.small += sizes.small;
+        sum.busy += sizes.busy;
+        sum.busyBefore += sizes.busyBefore;
+    };
+    add(coded, other.coded);
+    for (uint32_t step = 1; step <= kSearchSteps; ++step)
+        add(predicted[step], other.predicted[step]);
+    return *this;
+}
+
 namespace {
 
-constexpr uint32_t kUndecided = 0; // a quantiser that the search still has to find
+using namespace ProResRateControl;
 
-using Slices = std::span<ProResSliceRecord>;
+// The search for a common quantiser tries coarser scales in steps of 3. On the way, slices that
+// have become small keep the quantiser they have reached, so that plain areas don't pay for busy
+// ones.
+struct Search {
+    int32_t initialScale;
+    int64_t target; // bytes of all slices
+    int64_t limit;
+    int64_t macroblockTarget;
 
-int64_t TotalPayload(Slices slices) {
-    int64_t total = 0;
-    for (const ProResSliceRecord& slice : slices)
-        total += Payload(slice);
-    return total;
-}
-
-// What the search for a common quantiser ends with.
-struct SearchResult {
-    int32_t scale; // 3^step times the initial one
-    uint32_t step;
-    int64_t threshold;     // a macroblock's bytes below which a slice counts as small
-    int64_t predictedSize; // of the whole picture at that scale
+    // A macroblock's bytes below which a slice counts as small.
+    int64_t Threshold(uint32_t step) const {
+        static constexpr int64_t kDivisors[] = {5, 5, 4, 3, 2};
+        return macroblockTarget / (step < 5 ? kDivisors[step] : 1);
+    }
 };
 
-// Coarser in steps of 3 until the prediction meets the target. On the way, slices that have become
-// small keep the quantiser they have reached, so that plain areas don't pay for busy ones.
-SearchResult SearchScale(Slices slices, int32_t scale, int64_t target, int64_t macroblockTarget) {
-    static constexpr int64_t kDivisors[] = {5, 5, 4, 3, 2};
-    SearchResult search{scale, 0, 0, 0};
-    for (ProResSliceRecord& slice : slices) {
-        slice.results[0] = MeasuredSizes(slice);
-        slice.quantiser = kUndecided;
-    }
-    do {
-        ++search.step;
-        search.threshold = macroblockTarget / (search.step < 5 ? kDivisors[search.step] : 1);
-        search.predictedSize = 0;
-        for (ProResSliceRecord& slice : slices) {
-            const ProResPlaneSizes& previous = slice.results[search.step - 1];
-            if (slice.quantiser == kUndecided &&
-                previous.total < search.threshold * (1 << slice.log2Width)) {
-                slice.quantiser = QuantiserOf(search.scale);
-                slice.share = previous.total;
-            }
-            if (slice.quantiser != kUndecided) {
-                search.predictedSize += slice.share;
-                continue;
-            }
-            slice.results[search.step] = ProResRateControl::EstimatePlaneSizes(slice, search.step);
-            search.predictedSize += slice.results[search.step].total;
-        }
-        search.scale *= 3;
-    } while (search.predictedSize > target && search.scale < kMaxScale);
-    return search;
+bool IsSmall(const ProResSliceRecord& slice, int64_t payload, int64_t threshold) {
+    return payload < threshold * (1 << slice.log2Width);
 }
 
-// The quantiser of all slices that the search left undecided.
-uint32_t ChooseQuantiser(Slices slices, const SearchResult& search, int64_t target, int64_t limit) {
-    if (search.predictedSize > target)
-        return kMaxQuantiser;
-    int64_t decided = 0, sizeLow = 0, sizeHigh = 0;
-    for (const ProResSliceRecord& slice : slices)
-        if (slice.quantiser != kUndecided) {
-            decided += slice.share;
-        } else {
-            sizeLow += slice.results[search.step - 1].total;
-            sizeHigh += slice.results[search.step].total;
+// Goes through all steps, though the search may end before: the slice is still in the cache of the
+// worker that has measured it.
+void PredictSlice(const Search& search, ProResSliceRecord& slice, PictureSums& sums) {
+    slice.results[0] = MeasuredSizes(slice);
+    slice.smallFromStep = kSearchSteps + 1;
+    int32_t scale = search.initialScale;
+    for (uint32_t step = 1; step <= kSearchSteps; ++step, scale *= 3) {
+        const int32_t before = slice.results[step - 1].total;
+        if (step < slice.smallFromStep && IsSmall(slice, before, search.Threshold(step))) {
+            slice.smallFromStep = step;
+            slice.quantiser = QuantiserOf(scale);
+            slice.share = before;
         }
+        PictureSums::Sizes& predicted = sums.predicted[step];
+        if (step >= slice.smallFromStep) {
+            predicted.small += slice.share;
+            continue;
+        }
+        slice.results[step] = EstimatePlaneSizes(slice, step);
+        predicted.busy += slice.results[step].total;
+        predicted.busyBefore += before;
+    }
+}
+
+// The first step whose prediction meets the target, or the last.
+struct SearchResult {
+    uint32_t step;
+    int32_t scale;
+    PictureSums::Sizes sizes;
+};
+
+SearchResult FindStep(const Search& search, const PictureSums& sums) {
+    SearchResult found{0, search.initialScale, {}};
+    do {
+        found.sizes = sums.predicted[++found.step];
+        found.scale *= 3;
+    } while (found.sizes.Total() > search.target && found.scale < kMaxScale);
+    return found;
+}
+
+// The quantiser of all slices that are still busy there.
+uint32_t ChooseQuantiser(const Search& search, const SearchResult& found) {
+    const PictureSums::Sizes& sizes = found.sizes;
+    if (sizes.Total() > search.target)
+        return kMaxQuantiser;
     const auto scaleFor = [&](int64_t size) {
-        return ProResRateControl::Interpolate(size - decided, search.scale / 3, sizeLow,
-                                              search.scale, sizeHigh);
+        return Interpolate(size - sizes.small, found.scale / 3, sizes.busyBefore, found.scale,
+                           sizes.busy);
     };
 
-    const int64_t wanted = scaleFor(target);
+    const int64_t wanted = scaleFor(search.target);
     int64_t rounded = (wanted + kHalf) >> 16;
     if (rounded > 36) {
         const int64_t grid = rounded <= 128 ? 2 : 4;
         rounded = grid * ((wanted / grid + kHalf) >> 16);
     }
     uint32_t quantiser = QuantiserOf(rounded);
-    const int64_t smallest = sizeLow < limit - decided ? kOne : scaleFor(limit);
+    const int64_t smallest =
+        sizes.busyBefore < search.limit - sizes.small ? kOne : scaleFor(search.limit);
     if (smallest > ScaleOf(quantiser) * kOne && quantiser < kMaxQuantiser)
         ++quantiser;
     return quantiser;
 }
 
-// Gives every slice a budget, so that all together stay below the limit. False when the small
-// slices leave nothing to share out.
-bool AllocateBudgets(Slices slices, int64_t target, int64_t limit, int64_t threshold) {
-    const int64_t total = TotalPayload(slices);
-    const auto isSmall = [threshold](const ProResSliceRecord& slice) {
-        return Payload(slice) < threshold * (1 << slice.log2Width);
-    };
-
+// Gives every busy slice a budget, so that all together stay below the limit, and codes those that
+// exceed theirs again. Not when the small slices leave nothing to share out.
+void KeepBudgets(const Search& search, const PictureSums::Sizes& sizes, int64_t threshold,
+                 const RunPass& runPass) {
     // Busy slices keep their DC codes where the target allows it, and share what is left.
-    bool keepDc = true;
-    int64_t smallSizes = 0, dcSizes = 0;
-    for (const ProResSliceRecord& slice : slices) {
-        if (isSmall(slice))
-            smallSizes += Payload(slice);
-        else
-            dcSizes += slice.minBytes;
-    }
-    if (target <= smallSizes + dcSizes) {
-        keepDc = false;
-        dcSizes = 0;
-    }
-    const int64_t fixedSizes = smallSizes + dcSizes;
-    if (target <= fixedSizes || total <= fixedSizes)
-        return false;
+    const bool keepDc = search.target > sizes.small + sizes.busyBefore;
+    const int64_t fixed = sizes.small + (keepDc ? sizes.busyBefore : 0);
+    if (search.target <= fixed || sizes.Total() <= fixed)
+        return;
 
-    const int64_t ratio = (target - fixedSizes) * kOne / (total - fixedSizes);
-    int64_t shares = 0;
-    for (ProResSliceRecord& slice : slices) {
+    const int64_t ratio = (search.target - fixed) * kOne / (sizes.Total() - fixed);
+    const auto setShare = [&](ProResQuantState&, ProResSliceRecord& slice, PictureSums& sums) {
         const int64_t size = Payload(slice), base = keepDc ? slice.minBytes : 0;
-        if (isSmall(slice)) {
-            slice.share = int32_t(size);
-        } else {
-            slice.share = int32_t((((size - base) * ratio) >> 16) + base);
-            shares += slice.share;
-        }
-    }
+        if (IsSmall(slice, size, threshold))
+            return;
+        slice.share = int32_t((((size - base) * ratio) >> 16) + base);
+        sums.coded.busy += slice.share;
+    };
+    const int64_t shares = runPass(setShare).coded.busy;
     if (shares <= 0)
-        return false;
+        return;
 
-    const int64_t budgetRatio = (limit - smallSizes) * kOne / shares;
-    for (ProResSliceRecord& slice : slices) {
-        slice.budget = isSmall(slice) ? slice.share : int32_t((slice.share * budgetRatio) >> 16);
+    const int64_t budgetRatio = (search.limit - sizes.small) * kOne / shares;
+    runPass([&](ProResQuantState& state, ProResSliceRecord& slice, PictureSums&) {
+        if (IsSmall(slice, Payload(slice), threshold))
+            return;
+        slice.budget = int32_t((slice.share * budgetRatio) >> 16);
         slice.mode = kFindQuantiser;
-    }
-    return true;
+        ProResEncoder::CodeSliceWithRateControl(state, slice);
+    });
+}
+
+// Codes a picture that is too large at its initial quantiser, where it has been measured.
+void CodeCoarser(const Search& search, const PictureSums& measured, const RunPass& runPass) {
+    const SearchResult found = FindStep(search, measured);
+    const uint32_t quantiser = ChooseQuantiser(search, found);
+    const int64_t threshold = search.Threshold(found.step);
+    const auto codeSlice = [&](ProResQuantState& state, ProResSliceRecord& slice,
+                               PictureSums& sums) {
+        if (slice.smallFromStep > found.step)
+            slice.quantiser = quantiser;
+        slice.writeBits = true;
+        ProResEncoder::CodeSliceWithRateControl(state, slice);
+        const int64_t size = Payload(slice);
+        if (IsSmall(slice, size, threshold)) {
+            sums.coded.small += size;
+        } else {
+            sums.coded.busy += size;
+            sums.coded.busyBefore += slice.minBytes;
+        }
+    };
+    const PictureSums::Sizes coded = runPass(codeSlice).coded;
+    if (coded.Total() > search.limit)
+        KeepBudgets(search, coded, threshold, runPass);
 }
 
 } // namespace
 
-void ProResRateControl::FitPicture(Slices slices, const PictureBudget& budget,
-                                   const std::function<void()>& runPass) {
+bool ProResRateControl::FitPicture(const PictureBudget& budget, bool writeFirst,
+                                   const RunPass& runPass) {
     // A slice takes 8 bytes for its index entry and header, the picture 8 for its own header.
-    const int64_t overhead = 8 * int64_t(slices.size()) + 8;
-    const int64_t limit = budget.maxBytes - overhead;
+    const int64_t overhead = 8 * int64_t(budget.slices) + 8;
     const int64_t target = budget.targetBytes - overhead;
-    const auto codeAll = [&](bool writeBits) {
-        for (ProResSliceRecord& slice : slices)
+    const Search search{ScaleOf(budget.initialQuantiser), target, budget.maxBytes - overhead,
+                        target / budget.macroblocks};
+
+    const auto code = [&](bool writeBits) {
+        return runPass([&](ProResQuantState& state, ProResSliceRecord& slice, PictureSums& sums) {
+            slice.mode = 0;
             slice.writeBits = writeBits;
-        runPass();
+            slice.quantiser = budget.initialQuantiser;
+            ProResEncoder::CodeSliceWithRateControl(state, slice);
+            sums.coded.busy += Payload(slice);
+            if (!writeBits) // only measuring takes the statistics
+                PredictSlice(search, slice, sums);
+        });
     };
-
-    const bool isWritten = slices.front().writeBits;
-    if (TotalPayload(slices) <= limit) {
-        if (!isWritten)
-            codeAll(true);
-        return;
-    }
-    if (isWritten)
-        codeAll(false); // the search goes by statistics that only measuring takes
-
-    const SearchResult search =
-        SearchScale(slices, ScaleOf(budget.initialQuantiser), target, target / budget.macroblocks);
-    const uint32_t quantiser = ChooseQuantiser(slices, search, target, limit);
-    for (ProResSliceRecord& slice : slices)
-        if (slice.quantiser == kUndecided)
-            slice.quantiser = quantiser;
-    codeAll(true);
-
-    if (TotalPayload(slices) > limit && AllocateBudgets(slices, target, limit, search.threshold))
-        runPass();
+    const PictureSums sums = code(writeFirst);
+    const bool fits = sums.coded.Total() <= search.limit;
+    if (!fits)
+        CodeCoarser(search, writeFirst ? code(false) : sums, runPass);
+    else if (!writeFirst)
+        code(true);
+    return fits;
 }

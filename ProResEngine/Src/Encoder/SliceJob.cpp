@@ -25,13 +25,16 @@ const uint8_t* MacroblockColumn(const ProResSourceFrame& rows, uint32_t mbX) {
            size_t(mbX) * kMacroblockSize * ProResPixelFormat::Find(rows.pixelFormat)->bytesPerPixel;
 }
 
-void CodeSliceAlpha(const ProResAlphaCoder& coder, const ProResSourceFrame& rows,
+// Answers whether the slice is opaque.
+bool CodeSliceAlpha(const ProResAlphaCoder& coder, const ProResSourceFrame& rows,
                     ProResSliceRecord& slice) {
     const uint32_t sliceColumns = kMacroblockSize << slice.log2Width;
     const uint32_t columns = std::min(sliceColumns, rows.width - slice.mbX * kMacroblockSize);
+    bool isOpaque = true;
     slice.alphaBytes = coder.encode({MacroblockColumn(rows, slice.mbX), rows.rowBytes, columns,
                                      sliceColumns - columns, rows.height},
-                                    slice.alphaData, slice.alphaCapacity, slice.alphaOpaque);
+                                    slice.alphaData, slice.alphaCapacity, isOpaque);
+    return isOpaque;
 }
 
 void FetchAndTransformSlice(const ProResEncoder::ProResSourceFetch& fetch,
@@ -52,20 +55,22 @@ void FetchAndTransformSlice(const ProResEncoder::ProResSourceFetch& fetch,
 void ProResEncoder::EncodeSliceJob(ProResWorkerContext& worker, const ProResSliceJob& job) {
     const ScopedRoundToNearest rounding;
     const ProResPictureSource& picture = *job.picture;
-    if (!job.isFirstPass) {
+    if (job.coefficients == ProResSliceJob::kUseKept) {
         for (ProResSliceRecord& slice : job.slices)
-            CodeSliceWithRateControl(worker.quantState, slice);
+            (*job.step)(worker.quantState, slice, worker.sums);
         return;
     }
     const ProResSourceFrame source = MacroblockRow(picture.window, job.mbY);
     if (picture.alpha.encode)
         for (ProResSliceRecord& slice : job.slices)
-            CodeSliceAlpha(picture.alpha, source, slice);
+            worker.alphaOpaque &= CodeSliceAlpha(picture.alpha, source, slice);
 
     const ProResSourceFrame rows =
         PrepareRows(source, picture.chromaFormat, picture.fetch.matrixCoefficients, worker.strip);
     for (ProResSliceRecord& slice : job.slices) {
+        slice.coefficients = job.coefficients == ProResSliceJob::kMakeOnce ? worker.coefficients
+                                                                           : slice.keptCoefficients;
         FetchAndTransformSlice(picture.fetch, rows, slice);
-        CodeSliceWithRateControl(worker.quantState, slice);
+        (*job.step)(worker.quantState, slice, worker.sums);
     }
 }

@@ -1,4 +1,4 @@
-// What a worker does with one macroblock row of a picture.
+// What a worker does with a macroblock row of a picture, or with a part of it.
 #pragma once
 
 #include "Common/AlignedBuffer.h"
@@ -7,7 +7,10 @@
 #include "Encoder/SliceRecord.h"
 #include "ProResEngine/ProResEncoder.h"
 #include "Sources/SourceFetch.h"
+#include "Syntax/Macroblock.h"
 
+#include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <span>
 
@@ -20,16 +23,24 @@ struct ProResPictureSource {
 };
 
 struct ProResSliceJob {
-    bool isFirstPass; // the first pass fills the coefficients that all passes code
-    uint32_t mbY;
+    // To keep them for the next passes takes memory traffic that a single pass can do without.
+    enum Coefficients { kMakeOnce, kMakeAndKeep, kUseKept };
+
+    Coefficients coefficients;
+    uint32_t mbY; // where they are made, which takes a whole row
     std::span<ProResSliceRecord> slices;
     const ProResPictureSource* picture;
+    const ProResRateControl::SliceStep* step;
 };
 
 // One for each worker, kept between frames.
 struct alignas(64) ProResWorkerContext {
-    AlignedBuffer<uint8_t> strip; // the rows, when they can't be fetched as they are
+    std::atomic<size_t> nextJob = 0; // of its share, from which others take when theirs is done
+    AlignedBuffer<uint8_t> strip;    // the rows, when they can't be fetched as they are
+    alignas(64) int16_t coefficients[ProResCodec::kMaxSliceCoefficients]; // of its present slice
     ProResQuantState quantState;
+    ProResRateControl::PictureSums sums; // of the slices that it had in this pass
+    bool alphaOpaque = true;             // in this picture
 };
 
 namespace ProResEncoder {

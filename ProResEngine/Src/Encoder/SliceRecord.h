@@ -22,6 +22,9 @@ struct ProResPlaneSizes {
     int32_t total;
 };
 
+// A search for a coarser quantiser triples the scale until it passes the largest: at most so often.
+inline constexpr uint32_t kSearchSteps = 6;
+
 struct ProResSliceRecord {
     // Set with the picture's layout.
     uint32_t mbX = 0;             // its first macroblock column
@@ -30,12 +33,13 @@ struct ProResSliceRecord {
     uint32_t blocksPerMacroblock = 8;
     uint32_t headerBytes = 6; // 8 with alpha
     const uint8_t* scan = ProResCodec::kProgressiveScan;
+    int16_t* keptCoefficients = nullptr; // where they stay when several passes need them
+
     int16_t* coefficients = nullptr; // transformed, by macroblock, in the order of Macroblock.h
 
     uint8_t* alphaData = nullptr;
     uint32_t alphaCapacity = 0;
     uint32_t alphaBytes = 0;
-    bool alphaOpaque = true;
 
     AlignedBuffer<uint8_t> codedData; // slice header, then Y', Cb and Cr data
     uint32_t codedBytes = 0;
@@ -47,8 +51,9 @@ struct ProResSliceRecord {
     uint32_t quantiser = 1;
     uint32_t matrixIndex = 0;
 
-    int32_t budget = 0;               // hard limit of the plane data, slice header excluded
-    int32_t share = 0;                // what the slice's own search aims at
-    int32_t minBytes = 0;             // its DC codes alone
-    ProResPlaneSizes results[7] = {}; // at the scale times 3^k
+    int32_t budget = 0;         // hard limit of the plane data, slice header excluded
+    int32_t share = 0;          // what the slice's own search aims at
+    int32_t minBytes = 0;       // its DC codes alone
+    uint32_t smallFromStep = 0; // of the search: it keeps the quantiser of the step before
+    ProResPlaneSizes results[kSearchSteps + 1] = {}; // at the scale times 3^k
 };
