@@ -333,7 +333,7 @@ void DecodingSession::TellAnswers() {
 
 CodecErrorType DecodingSession::CopyDecodedBuffer(const FrameRequest& request,
                                                   AMFRef<AMFSurface> surface) {
-    const std::optional<FramePlanes> frame = FindFramePlanes(request);
+    const auto frame = FindFramePlanes(request);
     if (request.format != mSettings.outputFormat || !frame)
         return Fail(CodecErrorType::Failed, "wrong format or size", kFailedCheck);
     const SurfaceKind wanted{mSettings.converted.format, {request.width, request.height}};

@@ -7,23 +7,13 @@ namespace Wendrix::AMDMediaFoundation {
 
 using namespace amf;
 
-std::optional<FramePlanes> FindFramePlanes(const FrameRequest& request) {
-    Rect bounds;
-    kpixGetBounds(request.pixels, &bounds);
-    FramePlanes frame;
-    // Where chroma begins depends on the whole frame's size.
-    if (Tarvel::GetUnderlyingVideoFramePixelFormat(request.pixels) != request.format ||
-        request.width < 1 || request.height < 1 || request.width > bounds.Width() ||
-        request.height > bounds.Height() ||
-        Plexar_GetPlanarBuffers(kpixGetPixels(request.pixels),
-                                Plexar_QUONPixelFormatToPlexarPixelFormat(request.format),
-                                bounds.Width(), bounds.Height(), frame.planes.data(),
-                                frame.rowBytes.data()) != kPlexar_Success)
-        return std::nullopt;
-    return frame;
+std::optional<Framework::FramePlanes> FindFramePlanes(const FrameRequest& request) {
+    return Tarvel::GetUnderlyingVideoFramePixelFormat(request.pixels) == request.format
+               ? Framework::FindFramePlanes(request.pixels, request.width, request.height)
+               : std::nullopt;
 }
 
-void CopySurface(AMFSurface& surface, const FramePlanes& frame) {
+void CopySurface(AMFSurface& surface, const Framework::FramePlanes& frame) {
     const int32_t sampleBytes = surface.GetFormat() == AMF_SURFACE_P010 ? 2 : 1;
     const size_t planes = surface.GetPlanesCount();
     for (size_t i = 0; i < planes; ++i) {

@@ -2,20 +2,9 @@
 
 namespace FFMPEG {
 
-namespace {
-
-template<typename Function>
-bool Find(const quoncore::utility::ScModuleLoadUnload& library, const char* name,
-          Function& function) {
-    function = reinterpret_cast<Function>(
-        quoncore::utility::GetFunctionPointerFromModuleImpl(library.GetModuleRef(), name));
-    return function != nullptr;
-}
-
-} // namespace
-
 bool Callbacks::Load() {
-#define FIND(library, entry) Find(library, sought = #entry, entry)
+#define FIND(library, entry)                                                                       \
+    quoncore::utility::FindEntry(library.GetModuleRef(), sought = #entry, entry)
     return FIND(codec, av_packet_alloc) && FIND(codec, av_packet_free) &&
            FIND(util, av_frame_alloc) && FIND(util, av_frame_free) && FIND(util, av_div_q) &&
            FIND(codec, avcodec_find_decoder) && FIND(codec, avcodec_alloc_context3) &&

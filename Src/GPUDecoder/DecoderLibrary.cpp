@@ -4,29 +4,15 @@
 
 namespace Wendrix::GPUDecoder {
 
-std::shared_ptr<const DecoderLibrary> DecoderLibrary::Load() {
-    const auto library = std::make_shared<DecoderLibrary>();
-    const auto find = [&](const char* name, auto& entry) {
-        entry = reinterpret_cast<std::remove_reference_t<decltype(entry)>>(
-            quoncore::utility::GetFunctionPointerFromModuleImpl(library->module.GetModuleRef(),
-                                                                name));
-        return entry != nullptr;
-    };
-    find("cuvidGetDecodeStatus", library->cuvidGetDecodeStatus);
-    const bool isComplete = find("cuvidCreateVideoParser", library->cuvidCreateVideoParser) &&
-                            find("cuvidParseVideoData", library->cuvidParseVideoData) &&
-                            find("cuvidDestroyVideoParser", library->cuvidDestroyVideoParser) &&
-                            find("cuvidCreateDecoder", library->cuvidCreateDecoder) &&
-                            find("cuvidDestroyDecoder", library->cuvidDestroyDecoder) &&
-                            find("cuvidDecodePicture", library->cuvidDecodePicture) &&
-                            find("cuvidMapVideoFrame", library->cuvidMapVideoFrame) &&
-                            find("cuvidUnmapVideoFrame", library->cuvidUnmapVideoFrame) &&
-                            find("cuvidMapVideoFrame64", library->cuvidMapVideoFrame64) &&
-                            find("cuvidUnmapVideoFrame64", library->cuvidUnmapVideoFrame64) &&
-                            find("cuvidCtxLockCreate", library->cuvidCtxLockCreate) &&
-                            find("cuvidCtxLockDestroy", library->cuvidCtxLockDestroy) &&
-                            find("cuvidCtxLock", library->cuvidCtxLock) &&
-                            find("cuvidCtxUnlock", library->cuvidCtxUnlock);
+std::shared_ptr<const DecoderLibrary> LoadDecoderLibrary() {
+    auto library = std::make_shared<const DecoderLibrary>();
+    const bool isComplete = library->cuvidCreateVideoParser && library->cuvidParseVideoData &&
+                            library->cuvidDestroyVideoParser && library->cuvidCreateDecoder &&
+                            library->cuvidDestroyDecoder && library->cuvidDecodePicture &&
+                            library->cuvidMapVideoFrame && library->cuvidUnmapVideoFrame &&
+                            library->cuvidMapVideoFrame64 && library->cuvidUnmapVideoFrame64 &&
+                            library->cuvidCtxLockCreate && library->cuvidCtxLockDestroy &&
+                            library->cuvidCtxLock && library->cuvidCtxUnlock;
     return isComplete ? library : nullptr;
 }
 
@@ -39,7 +25,7 @@ std::shared_ptr<const DecoderLibrary> GetDecoderLibrary() {
     static Loaded& loaded = *new Loaded;
     const std::scoped_lock lock(loaded.mutex);
     if (!loaded.library)
-        loaded.library = DecoderLibrary::Load();
+        loaded.library = LoadDecoderLibrary();
     return loaded.library;
 }
 

@@ -1,6 +1,5 @@
 #include "IntelVPL/HostPicture.h"
 
-#include <Plexar/Format.h>
 #include <Tarvel/KPix.h>
 
 namespace Wendrix::IntelVPL {
@@ -43,27 +42,18 @@ SampleLayout LayoutOfSurface(const mfxFrameInfo& surface) {
 }
 
 std::optional<HostPicture> DescribePicture(KPixHand pixels, int streamWidth, int streamHeight) {
-    const PixelFormat format = Tarvel::GetUnderlyingVideoFramePixelFormat(pixels);
-    auto* const memory = reinterpret_cast<uint8_t*>(kpixGetPixels(pixels));
     Rect bounds;
     kpixGetBounds(pixels, &bounds);
-    HostPicture picture{
-        .layout = LayoutForPictures(format), .width = bounds.Width(), .height = bounds.Height()};
-    const bool isWhole = picture.width == streamWidth && picture.height == streamHeight;
-    picture.isHalfSize = !isWhole;
-    if (!memory || picture.layout == SampleLayout::Unknown ||
+    const int32_t width = bounds.Width(), height = bounds.Height();
+    const SampleLayout layout =
+        LayoutForPictures(Tarvel::GetUnderlyingVideoFramePixelFormat(pixels));
+    const auto planes = Framework::FindFramePlanes(pixels, width, height);
+    const bool isWhole = width == streamWidth && height == streamHeight;
+    if (!planes || layout == SampleLayout::Unknown ||
         Tarvel::GetUnderlyingVideoFrameReadOnly(pixels) ||
-        (!isWhole && !(IsHalf(picture.width, streamWidth) && IsHalf(picture.height, streamHeight))))
+        (!isWhole && !(IsHalf(width, streamWidth) && IsHalf(height, streamHeight))))
         return std::nullopt;
-    if (picture.layout == SampleLayout::YUYV10) {
-        picture.planes[0] = memory;
-        picture.rowBytes[0] = kpixGetRowbytes(pixels);
-        return picture;
-    }
-    const int32_t found =
-        Plexar_GetPlanarBuffers(memory, Plexar_QUONPixelFormatToPlexarPixelFormat(format),
-                                picture.width, picture.height, picture.planes, picture.rowBytes);
-    return found == kPlexar_Success ? std::optional(picture) : std::nullopt;
+    return HostPicture{*planes, layout, width, height, !isWhole};
 }
 
 } // namespace Wendrix::IntelVPL

@@ -1,6 +1,8 @@
 // The host's frame that a decoded picture goes into.
 #pragma once
 
+#include "Framework/FramePlanes.h"
+
 #include <KrSDK/KrSDK.h>
 #include <quonmediatypes/PixelFormat.h>
 #include <vpl/mfxvideo.h>
@@ -10,10 +12,8 @@
 
 namespace Wendrix::IntelVPL {
 
-struct HostPicture {
+struct HostPicture : Framework::FramePlanes {
     quonmediatypes::SampleLayout layout; // NV12, P010, YV12 or YUYV10
-    uint8_t* planes[3];                  // Y, UV or Y, U, V
-    int32_t rowBytes[3];
     int32_t width;
     int32_t height;
     bool isHalfSize; // else that of the stream's pictures

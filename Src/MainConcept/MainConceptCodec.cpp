@@ -1,6 +1,5 @@
 #include "MainConcept/MainConceptCodec.h"
 
-#include "Framework/PixelRows.h"
 #include "MainConcept/MainConceptGOPDecompressor.h"
 #include "Wendrix/CodecFactory.h"
 
@@ -53,24 +52,12 @@ AcquireMPEG2Decoder(const MainConceptDecoder::Parameters& parameters) {
 
 std::optional<FramePlanes> FindPlanes(KPixHand pixels, const quonmediatypes::PixelFormat& format,
                                       int width, int height) {
-    const Plexar_PixelFormat code = Plexar_QUONPixelFormatToPlexarPixelFormat(format);
-    FramePlanes frame;
-    if (!format.IsPlanar()) {
-        if (code == 0 || !Framework::FindPixelRows(pixels, format, width, height))
-            return std::nullopt;
-        frame.planes[0] = reinterpret_cast<uint8_t*>(kpixGetPixels(pixels));
-        frame.rowBytes[0] = kpixGetRowbytes(pixels);
-        return frame;
-    }
-    // Where chroma begins depends on the whole buffer's size.
-    Rect bounds;
-    kpixGetBounds(pixels, &bounds);
-    if (Tarvel::GetUnderlyingVideoFramePixelFormat(pixels) != format || width < 1 || height < 1 ||
-        width > bounds.Width() || height > bounds.Height() ||
-        Plexar_GetPlanarBuffers(kpixGetPixels(pixels), code, bounds.Width(), bounds.Height(),
-                                frame.planes.data(), frame.rowBytes.data()) != kPlexar_Success)
-        return std::nullopt;
-    return frame;
+    const quonmediatypes::PixelFormat present = Tarvel::GetUnderlyingVideoFramePixelFormat(pixels);
+    const bool isAsAsked = format.IsPlanar()
+                               ? present == format
+                               : Plexar_QUONPixelFormatToPlexarPixelFormat(format) != 0 &&
+                                     GetSampleLayout(present) == GetSampleLayout(format);
+    return isAsAsked ? Framework::FindFramePlanes(pixels, width, height) : std::nullopt;
 }
 
 void PutBottomRowFirst(const FramePlanes& frame, const quonmediatypes::PixelFormat& format,

@@ -1,11 +1,12 @@
 // What the decompressors for single frames and for runs of samples share.
 #pragma once
 
+#include "Framework/FramePlanes.h"
+
 #include <Fennick/Fennick.h>
 #include <KrSDK/KrSDK.h>
 #include <Vintrel/MainConceptDecoder.h>
 
-#include <array>
 #include <memory>
 #include <optional>
 
@@ -24,11 +25,7 @@ struct OutputFormat {
     friend bool operator==(const OutputFormat&, const OutputFormat&) = default;
 };
 
-// The planes of a pixel buffer, from the first byte of each in memory.
-struct FramePlanes {
-    std::array<uint8_t*, 3> planes{};
-    std::array<int32_t, 3> rowBytes{};
-};
+using Framework::FramePlanes;
 
 // Empty when the buffer has another kind of format, or no room for a picture of this size.
 std::optional<FramePlanes> FindPlanes(KPixHand pixels, const quonmediatypes::PixelFormat& format,

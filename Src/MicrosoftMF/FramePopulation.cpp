@@ -1,6 +1,7 @@
 #include "MicrosoftMF/FramePopulation.h"
 
 #include "Framework/Failure.h"
+#include "Framework/FramePlanes.h"
 #include "MicrosoftMF/DecodingTimes.h"
 
 #include <MediaFoundation/Samples.h>
@@ -75,22 +76,18 @@ CodecErrorType CheckTarget(KPixHand target, const D3D11_TEXTURE2D_DESC& picture)
 // chroma samples, and its row, are whole ones.
 CodecErrorType CopyTextureToBiPlanarSurface(const D3D11_MAPPED_SUBRESOURCE& source,
                                             const D3D11_TEXTURE2D_DESC& picture, KPixHand target) {
-    uint8_t* planes[2];
-    int32_t rowBytes[2];
-    const quonmediatypes::PixelFormat format = Tarvel::GetUnderlyingVideoFramePixelFormat(target);
     const auto width = int32_t(picture.Width), height = int32_t(picture.Height);
     const int32_t sampleBytes = picture.Format == DXGI_FORMAT_P010 ? 2 : 1;
     const auto* const luma = static_cast<const uint8_t*>(source.pData);
     const auto pitch = int32_t(source.RowPitch);
+    const auto found = Framework::FindFramePlanes(target, width, height);
     const bool isCopied =
-        luma &&
-        Plexar_GetBiPlanarBuffers(kpixGetPixels(target),
-                                  Plexar_QUONPixelFormatToPlexarPixelFormat(format), width, height,
-                                  planes, rowBytes) == kPlexar_Success &&
-        Plexar_CopyPlane(luma, pitch, planes[0], rowBytes[0], width * sampleBytes, height) ==
-            kPlexar_Success &&
-        Plexar_CopyPlane(luma + ptrdiff_t(pitch) * height, pitch, planes[1], rowBytes[1],
-                         (width + 1) / 2 * 2 * sampleBytes, (height + 1) / 2) == kPlexar_Success;
+        luma && found &&
+        Plexar_CopyPlane(luma, pitch, found->planes[0], found->rowBytes[0], width * sampleBytes,
+                         height) == kPlexar_Success &&
+        Plexar_CopyPlane(luma + ptrdiff_t(pitch) * height, pitch, found->planes[1],
+                         found->rowBytes[1], (width + 1) / 2 * 2 * sampleBytes,
+                         (height + 1) / 2) == kPlexar_Success;
     return isCopied ? None
                     : Fail(kCategory, CopyRefused,
                            "Invalid parameters for CopyTextureToBiPlanarSurface.");

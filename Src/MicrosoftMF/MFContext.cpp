@@ -6,13 +6,8 @@ namespace Wendrix::MFT {
 
 namespace {
 
+using quoncore::utility::FindEntry;
 using quoncore::utility::ScModuleLoadUnload;
-
-template<typename Function>
-Function FindEntry(const ScModuleLoadUnload& module, const char* name) {
-    return reinterpret_cast<Function>(
-        quoncore::utility::GetFunctionPointerFromModuleImpl(module.GetModuleRef(), name));
-}
 
 // On such machines its decoders need the vendor's own adapter. Empty: the default one will do.
 COM::Ref<IDXGIAdapter1> FindQualcommAdapter(IDXGIFactory1& factory) {
@@ -29,9 +24,11 @@ COM::Ref<IDXGIAdapter1> FindQualcommAdapter(IDXGIFactory1& factory) {
 }
 
 HRESULT CreateFactory(const ScModuleLoadUnload& module, COM::Ref<IDXGIFactory1>& factory) {
-    const auto create = FindEntry<PFN_CREATE_DXGI_FACTORY1>(module, "CreateDXGIFactory1");
+    PFN_CREATE_DXGI_FACTORY1 create;
     void* created = nullptr;
-    const HRESULT result = create ? create(IDXGIFactory1::kId, &created) : E_NOTIMPL;
+    const HRESULT result = FindEntry(module.GetModuleRef(), "CreateDXGIFactory1", create)
+                               ? create(IDXGIFactory1::kId, &created)
+                               : E_NOTIMPL;
     factory = COM::Ref<IDXGIFactory1>::Adopt(static_cast<IDXGIFactory1*>(created));
     return result;
 }
@@ -63,8 +60,8 @@ HRESULT MFContext::CreateDevice() {
     COM::Ref<IDXGIFactory1> factory;
     if (const HRESULT result = CreateFactory(mDXGI, factory); FAILED(result))
         return result;
-    const auto create = FindEntry<PFN_D3D11_CREATE_DEVICE>(mDirect3D, "D3D11CreateDevice");
-    if (!create)
+    PFN_D3D11_CREATE_DEVICE create;
+    if (!FindEntry(mDirect3D.GetModuleRef(), "D3D11CreateDevice", create))
         return E_NOTIMPL;
     const COM::Ref<IDXGIAdapter1> adapter = FindQualcommAdapter(*factory);
     return create(adapter.Get(), adapter ? D3D_DRIVER_TYPE_UNKNOWN : D3D_DRIVER_TYPE_HARDWARE,

@@ -11,10 +11,8 @@ int32_t EncodeLibrary::Load(const NvidiaGeneration& generation) {
         Trace(generation, 5, "Error loading Nvidia Encoder DLL");
         return EncoderStatus::kNoLibrary;
     }
-    auto* const create = reinterpret_cast<NvEncodeAPICreateInstanceFunction*>(
-        quoncore::utility::GetFunctionPointerFromModuleImpl(loaded.get(),
-                                                            "NvEncodeAPICreateInstance"));
-    if (!create) {
+    NvEncodeAPICreateInstanceFunction* create;
+    if (!quoncore::utility::FindEntry(loaded.get(), "NvEncodeAPICreateInstance", create)) {
         Trace(generation, 5, "Error getting address for NvEncodeAPICreateInstance");
         return EncoderStatus::kNoInterface;
     }

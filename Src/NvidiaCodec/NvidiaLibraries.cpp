@@ -7,47 +7,35 @@
 
 namespace Wendrix {
 
-using quoncore::utility::GetFunctionPointerFromModuleImpl;
+using quoncore::utility::FindEntry;
 using quoncore::utility::OS_LoadModule;
 
 namespace NvidiaCodec {
 
 namespace {
 
-template<class Function>
-bool Find(const ModuleOwner& module, const char* name, Function*& entry) {
-    entry = reinterpret_cast<Function*>(GetFunctionPointerFromModuleImpl(module.get(), name));
-    return entry != nullptr;
-}
-
 bool FindEntries(CudaDriver& driver) {
-    const ModuleOwner& module = driver.module;
-    return Find(module, "cuInit", driver.cuInit) &&
-           Find(module, "cuDeviceGetCount", driver.cuDeviceGetCount) &&
-           Find(module, "cuDeviceGet", driver.cuDeviceGet) &&
-           Find(module, "cuDeviceComputeCapability", driver.cuDeviceComputeCapability) &&
-           Find(module, "cuCtxCreate_v2", driver.cuCtxCreate) &&
-           Find(module, "cuCtxDestroy_v2", driver.cuCtxDestroy) &&
-           Find(module, "cuCtxPushCurrent_v2", driver.cuCtxPushCurrent) &&
-           Find(module, "cuCtxPopCurrent_v2", driver.cuCtxPopCurrent) &&
-           Find(module, "cuCtxSynchronize", driver.cuCtxSynchronize) &&
-           Find(module, "cuMemAllocPitch_v2", driver.cuMemAllocPitch) &&
-           Find(module, "cuMemFree_v2", driver.cuMemFree) &&
-           Find(module, "cuMemcpy2D_v2", driver.cuMemcpy2D);
+    quoncore::utility::Module* const module = driver.module.get();
+    return FindEntry(module, "cuInit", driver.cuInit) &&
+           FindEntry(module, "cuDeviceGetCount", driver.cuDeviceGetCount) &&
+           FindEntry(module, "cuDeviceGet", driver.cuDeviceGet) &&
+           FindEntry(module, "cuDeviceComputeCapability", driver.cuDeviceComputeCapability) &&
+           FindEntry(module, "cuCtxCreate_v2", driver.cuCtxCreate) &&
+           FindEntry(module, "cuCtxDestroy_v2", driver.cuCtxDestroy) &&
+           FindEntry(module, "cuCtxPushCurrent_v2", driver.cuCtxPushCurrent) &&
+           FindEntry(module, "cuCtxPopCurrent_v2", driver.cuCtxPopCurrent) &&
+           FindEntry(module, "cuCtxSynchronize", driver.cuCtxSynchronize) &&
+           FindEntry(module, "cuMemAllocPitch_v2", driver.cuMemAllocPitch) &&
+           FindEntry(module, "cuMemFree_v2", driver.cuMemFree) &&
+           FindEntry(module, "cuMemcpy2D_v2", driver.cuMemcpy2D);
 }
 
-bool FindEntries(DecoderLibrary& library) {
-    const ModuleOwner& module = library.module;
-    return Find(module, "cuvidCreateVideoParser", library.cuvidCreateVideoParser) &&
-           Find(module, "cuvidParseVideoData", library.cuvidParseVideoData) &&
-           Find(module, "cuvidDestroyVideoParser", library.cuvidDestroyVideoParser) &&
-           Find(module, "cuvidGetDecoderCaps", library.cuvidGetDecoderCaps) &&
-           Find(module, "cuvidCreateDecoder", library.cuvidCreateDecoder) &&
-           Find(module, "cuvidDestroyDecoder", library.cuvidDestroyDecoder) &&
-           Find(module, "cuvidDecodePicture", library.cuvidDecodePicture) &&
-           Find(module, "cuvidMapVideoFrame64", library.cuvidMapVideoFrame64) &&
-           Find(module, "cuvidUnmapVideoFrame64", library.cuvidUnmapVideoFrame64) &&
-           Find(module, "cuvidGetDecodeStatus", library.cuvidGetDecodeStatus);
+bool HasNeededEntries(const DecoderLibrary& library) {
+    return library.cuvidCreateVideoParser && library.cuvidParseVideoData &&
+           library.cuvidDestroyVideoParser && library.cuvidGetDecoderCaps &&
+           library.cuvidCreateDecoder && library.cuvidDestroyDecoder &&
+           library.cuvidDecodePicture && library.cuvidMapVideoFrame64 &&
+           library.cuvidUnmapVideoFrame64 && library.cuvidGetDecodeStatus;
 }
 
 void Assert(const char* message, const char* function = __builtin_FUNCTION(),
@@ -56,11 +44,10 @@ void Assert(const char* message, const char* function = __builtin_FUNCTION(),
 }
 
 std::shared_ptr<const DecoderLibrary> LoadDecoderLibrary() {
-    const auto library = std::make_shared<DecoderLibrary>();
-    library->module.reset(OS_LoadModule(u"nvcuvid.dll"));
-    if (!library->module)
+    auto library = std::make_shared<const DecoderLibrary>();
+    if (!library->module.GetModuleRef())
         Assert("Failed to load Nvidia decoder library");
-    if (FindEntries(*library))
+    if (HasNeededEntries(*library))
         return library;
     Assert("Failed to get function address from Nvidia decoder library");
     return nullptr;

@@ -1,8 +1,9 @@
 // The driver's libraries, which a machine may lack: entries by name, all of them or none.
 #pragma once
 
+#include "NvidiaDriver/DecoderLibrary.h"
+
 #include <CUDA/Driver.h>
-#include <NvidiaVideoSDK/nvcuvid.h>
 #include <quoncore/modules.h>
 
 #include <memory>
@@ -40,20 +41,7 @@ struct CudaDriver {
     CUresult Load();
 };
 
-// "nvcuvid.dll"
-struct DecoderLibrary {
-    ModuleOwner module;
-    decltype(&::cuvidCreateVideoParser) cuvidCreateVideoParser = nullptr;
-    decltype(&::cuvidParseVideoData) cuvidParseVideoData = nullptr;
-    decltype(&::cuvidDestroyVideoParser) cuvidDestroyVideoParser = nullptr;
-    decltype(&::cuvidGetDecoderCaps) cuvidGetDecoderCaps = nullptr;
-    decltype(&::cuvidCreateDecoder) cuvidCreateDecoder = nullptr;
-    decltype(&::cuvidDestroyDecoder) cuvidDestroyDecoder = nullptr;
-    decltype(&::cuvidDecodePicture) cuvidDecodePicture = nullptr;
-    decltype(&::cuvidMapVideoFrame64) cuvidMapVideoFrame64 = nullptr;
-    decltype(&::cuvidUnmapVideoFrame64) cuvidUnmapVideoFrame64 = nullptr;
-    decltype(&::cuvidGetDecodeStatus) cuvidGetDecodeStatus = nullptr;
-};
+using NvidiaDriver::DecoderLibrary;
 
 } // namespace NvidiaCodec
 

@@ -1,6 +1,7 @@
 #include "NvidiaCodec/Surfaces.h"
 
-#include <Plexar/Format.h>
+#include "Framework/FramePlanes.h"
+
 #include <Tarvel/KPix.h>
 
 namespace Wendrix {
@@ -71,18 +72,14 @@ using namespace NvidiaCodec;
 
 CUresult NvidiaDecoderCopyToHostFrame(const CudaDriver& driver, const MappedSurface& surface,
                                       KPixHand frame) {
-    const Plexar_PixelFormat format = Plexar_QUONPixelFormatToPlexarPixelFormat(
-        Tarvel::GetUnderlyingVideoFramePixelFormat(frame));
-    uint8_t* planes[2];
-    int32_t rowBytes[2];
-    if (Plexar_GetBiPlanarBuffers(kpixGetPixels(frame), format, surface.width, surface.height,
-                                  planes, rowBytes) != kPlexar_Success)
+    const auto found = Framework::FindFramePlanes(frame, surface.width, surface.height);
+    if (!found)
         return CUDA_ERROR_INVALID_VALUE;
 
     const SurfaceLayout& layout = LayoutOf(surface.format);
-    const Plane luma{surface.address, surface.pitch, planes[0], rowBytes[0]};
+    const Plane luma{surface.address, surface.pitch, found->planes[0], found->rowBytes[0]};
     const Plane chroma{surface.address + surface.pitch * size_t(RoundToPairs(surface.height)),
-                       surface.pitch, planes[1], rowBytes[1]};
+                       surface.pitch, found->planes[1], found->rowBytes[1]};
     const CUresult result =
         CopyRows(driver, luma, surface.width * layout.sampleBytes, surface.height);
     if (result != CUDA_SUCCESS)

@@ -55,7 +55,7 @@ sed 's/ReadJPEG/Hardware/; s/Wendrix::Wendrix/& Wendrix::NvidiaVideoSDK Wendrix:
     "$program/CMakeLists.txt" >"$program/Hardware/CMakeLists.txt"
 build_program "$program/Hardware"
 "$program/Hardware/build/Hardware" >answer
-for vendor in NvidiaCodec:NVIDIA AMDMediaFoundation:AMD IntelVPL:Intel; do
+for vendor in NvidiaCodec:NVIDIA AMDMediaFoundation:AMD IntelVPL/Encoder:Intel; do
     [ ! -d "$sources/Src/${vendor%:*}" ] || grep -q "^${vendor#*:} writes HEVC" answer ||
         { echo "The program in Codecs.md finds no ${vendor#*:} card"; exit 1; }
 done

@@ -13,9 +13,7 @@ struct LoadedOpenCL : OpenCL {
 
     template<class Function>
     bool Find(const char* name, Function*& entry) {
-        entry = reinterpret_cast<Function*>(
-            quoncore::utility::GetFunctionPointerFromModuleImpl(module.GetModuleRef(), name));
-        return entry != nullptr;
+        return quoncore::utility::FindEntry(module.GetModuleRef(), name, entry);
     }
 
     bool FindEntries() {

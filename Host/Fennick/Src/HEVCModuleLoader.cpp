@@ -6,13 +6,6 @@ namespace {
 
 constexpr int32_t kNotInstalled = -1;
 
-template<typename Function>
-bool Find(quoncore::utility::Module* module, const char* name, Function*& function) {
-    function = reinterpret_cast<Function*>(
-        quoncore::utility::GetFunctionPointerFromModuleImpl(module, name));
-    return function != nullptr;
-}
-
 template<typename Function, typename... Arguments>
 int32_t Call(Function* function, Arguments... arguments) {
     return function ? function(arguments...) : kNotInstalled;
@@ -23,7 +16,7 @@ int32_t Call(Function* function, Arguments... arguments) {
 HEVCModuleLoader::HEVCModuleLoader() : mModule(kHEVCEncoderModule) {
     HEVCModuleFunctions found;
     const auto find = [&](const char* name, auto& function) {
-        return Find(mModule.GetModuleRef(), name, function);
+        return quoncore::utility::FindEntry(mModule.GetModuleRef(), name, function);
     };
     if (find("hevcOutVideoDefaults", found.hevcOutVideoDefaults) &&
         find("hevcOutVideoPerformance", found.hevcOutVideoPerformance) &&

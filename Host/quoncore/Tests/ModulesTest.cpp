@@ -17,11 +17,12 @@ TEST(Modules, StandInsGoFirstAndMayMissAnEntry) {
         Module* const module = OS_LoadModule(u"nvcuvid.dll");
         ASSERT_NE(module, nullptr);
         EXPECT_EQ(ModuleLoadCount("nvcuvid.dll"), 2u);
-        EXPECT_EQ(GetFunctionPointerFromModuleImpl(module, "cuvidMissing"), nullptr);
+        int (*entry)() = Answer;
+        EXPECT_FALSE(FindEntry(module, "cuvidMissing", entry));
+        EXPECT_EQ(entry, nullptr);
         RestoreModule("nvcuvid.dll"); // loaded ones stay
-        void* const entry = GetFunctionPointerFromModuleImpl(module, "cuvidAnswer");
-        ASSERT_NE(entry, nullptr);
-        EXPECT_EQ(reinterpret_cast<int (*)()>(entry)(), 42);
+        ASSERT_TRUE(FindEntry(module, "cuvidAnswer", entry));
+        EXPECT_EQ(entry(), 42);
         OS_UnloadModule(module);
     }
     EXPECT_EQ(ModuleLoadCount("nvcuvid.dll"), 0u);

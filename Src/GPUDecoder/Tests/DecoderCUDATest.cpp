@@ -18,7 +18,7 @@
 using namespace Wendrix;
 using namespace quonmediatypes;
 using namespace quoncore::utility;
-using GPUDecoder::DecoderLibrary;
+using GPUDecoder::LoadDecoderLibrary;
 
 namespace {
 
@@ -46,7 +46,7 @@ struct Card {
 
 TEST(DecoderLibrary, NeedsAllEntriesButTheStatus) {
     const InstalledLibrary whole;
-    ASSERT_NE(DecoderLibrary::Load(), nullptr);
+    ASSERT_NE(LoadDecoderLibrary(), nullptr);
     const size_t loaded = ModuleLoadCount(kLibrary);
     for (const char* entry :
          {"cuvidCreateVideoParser", "cuvidParseVideoData", "cuvidDestroyVideoParser",
@@ -54,11 +54,11 @@ TEST(DecoderLibrary, NeedsAllEntriesButTheStatus) {
           "cuvidUnmapVideoFrame", "cuvidMapVideoFrame64", "cuvidUnmapVideoFrame64",
           "cuvidCtxLockCreate", "cuvidCtxLockDestroy", "cuvidCtxLock", "cuvidCtxUnlock"}) {
         const InstalledLibrary part(entry);
-        EXPECT_EQ(DecoderLibrary::Load(), nullptr) << entry;
+        EXPECT_EQ(LoadDecoderLibrary(), nullptr) << entry;
         EXPECT_EQ(ModuleLoadCount(kLibrary), loaded) << entry;
     }
     HideModule(kLibrary);
-    EXPECT_EQ(DecoderLibrary::Load(), nullptr);
+    EXPECT_EQ(LoadDecoderLibrary(), nullptr);
 }
 
 // A surface that is read can't be written. Who waits for long is heard of, and ends with the
@@ -93,7 +93,7 @@ TEST(DecodeSurfaces, WaitForTheirReaders) {
 TEST(DecoderCUDA, DecodesWithADriverThatTellsNoStatus) {
     const NvidiaVideoSDK::Machine machine;
     const InstalledLibrary old("cuvidGetDecodeStatus");
-    const auto library = DecoderLibrary::Load();
+    const auto library = LoadDecoderLibrary();
     ASSERT_NE(library, nullptr);
     ASSERT_EQ(library->cuvidGetDecodeStatus, nullptr);
     DecoderCUDA decoder(Dravik::Detail::GetPrimaryDevice(Dravik::DeviceFramework::CUDA), library);

@@ -12,9 +12,10 @@ amf::AMFResult AMFFactoryHelper::Init() {
         Module* module = OS_LoadModule(u"amfrt64.dll");
         if (!module)
             module = OS_LoadModule(u"amfrtlt64.dll");
-        const auto getFactory = reinterpret_cast<amf::AMFGetFactory>(
-            GetFunctionPointerFromModuleImpl(module, amf::kFactoryEntry));
-        const amf::AMFResult result = getFactory ? getFactory(&mFactory) : amf::AMF_NOT_SUPPORTED;
+        amf::AMFGetFactory getFactory;
+        const amf::AMFResult result = FindEntry(module, amf::kFactoryEntry, getFactory)
+                                          ? getFactory(&mFactory)
+                                          : amf::AMF_NOT_SUPPORTED;
         if (result != amf::AMF_OK) {
             mFactory = nullptr;
             OS_UnloadModule(module);

@@ -16,10 +16,8 @@ struct Devices : testing::Test {
         InstallModule("dxgi.dll", Direct3D::DXGIEntries());
         direct3D = OS_LoadModule(u"d3d11.dll");
         dxgi = OS_LoadModule(u"dxgi.dll");
-        createDevice = reinterpret_cast<PFN_D3D11_CREATE_DEVICE>(
-            GetFunctionPointerFromModuleImpl(direct3D, "D3D11CreateDevice"));
-        createFactory = reinterpret_cast<PFN_CREATE_DXGI_FACTORY1>(
-            GetFunctionPointerFromModuleImpl(dxgi, "CreateDXGIFactory1"));
+        FindEntry(direct3D, "D3D11CreateDevice", createDevice);
+        FindEntry(dxgi, "CreateDXGIFactory1", createFactory);
     }
     ~Devices() override {
         device = {};

@@ -19,6 +19,13 @@ QUON_API void OS_UnloadModule(Module* module);
 // Null when the module is null or has no such entry.
 QUON_API void* GetFunctionPointerFromModuleImpl(Module* module, const char* entry);
 
+// The entry as the function that the pointer is for; false, and a null pointer, without one.
+template<class Function>
+bool FindEntry(Module* module, const char* name, Function*& entry) {
+    entry = reinterpret_cast<Function*>(GetFunctionPointerFromModuleImpl(module, name));
+    return entry != nullptr;
+}
+
 // Holds a module while it lives.
 class QUON_API ScModuleLoadUnload {
 public:
