@@ -17,6 +17,7 @@
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
+#include <xmmintrin.h>
 
 using namespace ProResPixelFormat;
 using ProResCodec::kChroma422;
@@ -165,20 +166,30 @@ TEST(DecodeLayouts, ShowWhatAnotherDecoderShows) {
         {"4:4:4 with alpha, interlaced", kAp4h,
          ReadFilteredFrame(source, "prores_ks -profile:v 4 -flags +ildct", "yuva444p10le")},
         {"4:2:2 with alpha, interlaced", kApch, Encode422WithAlpha(withAlpha.frame, 1)},
+        {"4:2:2 in HD that names no matrix", kApch,
+         ReadFilteredFrame(source + ",scale=80:720", "prores_ks -profile:v 3", "yuv422p10le")},
     };
-    TestDecoder decoder;
+    TestDecoder decoder, onThisThread(1);
     for (const auto& frame : frames) {
         const DecodedFrame expected = DecodeFrame(frame.codec, frame.frame);
         ASSERT_EQ(expected.error, "");
         for (const LayoutCase& layout : kLayouts) {
             SCOPED_TRACE(testing::Message() << layout.name << " from " << frame.name);
-            const DecodedPicture picture =
-                decoder.Decode(frame.frame, layout.pixelFormat, kWidth, kHeight);
+            const auto decode = [&](TestDecoder& with) {
+                return with.Decode(frame.frame, layout.pixelFormat, expected.width,
+                                   expected.height);
+            };
+            const DecodedPicture picture = decode(decoder);
             EXPECT_LE(LargestDifference(picture, expected), Tolerance(layout.bits, expected.depth));
             if (layout.alphaOf) { // rounded here, cut there
                 EXPECT_LE(LargestAlphaDifference(layout, picture, expected),
                           0.501 / layout.alphaSteps + std::exp2(-int(expected.depth)));
             }
+            const unsigned saved = _MM_GET_ROUNDING_MODE();
+            _MM_SET_ROUNDING_MODE(_MM_ROUND_DOWN);
+            const DecodedPicture roundedDown = decode(onThisThread);
+            _MM_SET_ROUNDING_MODE(saved);
+            EXPECT_TRUE(roundedDown.bytes == picture.bytes) << "depends on the caller's rounding";
         }
     }
 }
