@@ -1,5 +1,6 @@
 #include "H26x/StreamHeaders.h"
 
+#include "Hardware/H264SequenceSet.h"
 #include "HEVCHeaders/BitstreamReader.h"
 #include "HEVCHeaders/BitstreamWriter.h"
 #include "HEVCHeaders/EmulationPrevention.h"
@@ -42,62 +43,7 @@ uint32_t Position(const BitstreamReader& bits) {
     return uint32_t(bits.current - bits.start) * 8 + bits.bitOffset;
 }
 
-// Names as in clauses 7.3.2.1.1 and E.1.1 of ITU-T H.264.
-
-void SkipScalingList(BitstreamReader& bits, int size) {
-    int last = 8, next = 8;
-    for (int i = 0; i < size && next != 0; ++i) {
-        next = (last + bits.GetSE()) & 0xFF;
-        last = next == 0 ? last : next;
-    }
-}
-
-void SkipChromaFormat(BitstreamReader& bits) {
-    const uint32_t chromaFormat = bits.GetUE();
-    if (chromaFormat == 3)
-        bits.GetBit(); // separate_colour_plane_flag
-    bits.GetUE();      // bit_depth_luma_minus8
-    bits.GetUE();      // bit_depth_chroma_minus8
-    bits.GetBit();     // qpprime_y_zero_transform_bypass_flag
-    if (bits.GetBit())
-        for (int list = 0; list < (chromaFormat == 3 ? 12 : 8); ++list)
-            if (bits.GetBit())
-                SkipScalingList(bits, list < 6 ? 16 : 64);
-}
-
-void SkipPictureOrder(BitstreamReader& bits) {
-    const uint32_t type = bits.GetUE();
-    if (type == 0)
-        bits.GetUE(); // log2_max_pic_order_cnt_lsb_minus4
-    if (type != 1)
-        return;
-    bits.GetBit(); // delta_pic_order_always_zero_flag
-    bits.GetSE();  // offset_for_non_ref_pic
-    bits.GetSE();  // offset_for_top_to_bottom_field
-    for (uint32_t left = bits.GetUE(); left > 0; --left)
-        bits.GetSE(); // offset_for_ref_frame
-}
-
-void SkipToUsability(BitstreamReader& bits) {
-    constexpr uint32_t kPlainProfiles[] = {66, 77, 88}; // Baseline, Main, Extended
-    const uint32_t profile = bits.GetBits(8);
-    bits.GetBits(16); // constraints and level
-    bits.GetUE();     // seq_parameter_set_id
-    if (std::ranges::find(kPlainProfiles, profile) == std::end(kPlainProfiles))
-        SkipChromaFormat(bits);
-    bits.GetUE(); // log2_max_frame_num_minus4
-    SkipPictureOrder(bits);
-    bits.GetUE();  // max_num_ref_frames
-    bits.GetBit(); // gaps_in_frame_num_value_allowed_flag
-    bits.GetUE();  // pic_width_in_mbs_minus1
-    bits.GetUE();  // pic_height_in_map_units_minus1
-    if (!bits.GetBit())
-        bits.GetBit(); // mb_adaptive_frame_field_flag
-    bits.GetBit();     // direct_8x8_inference_flag
-    if (bits.GetBit())
-        for (int side = 0; side < 4; ++side)
-            bits.GetUE();
-}
+// Names as in clause E.1.1 of ITU-T H.264.
 
 void SkipAspectAndOverscan(BitstreamReader& bits) {
     constexpr uint32_t kOwnAspect = 255;
@@ -128,7 +74,7 @@ std::vector<uint8_t> WriteNamedSet(std::span<const uint8_t> set, uint32_t colors
     BitstreamReader bits(set.data(), uint32_t(set.size()));
     bits.emulationPrevention = false;
     bits.GetBits(kStartCodeBits + 8);
-    SkipToUsability(bits);
+    Hardware::ReadH264SequenceSet(bits);
     constexpr size_t kLongestAddition = 8;
     std::vector<uint8_t> memory(set.size() + kLongestAddition);
     BitstreamWriter writer(memory.data(), uint32_t(memory.size()));

@@ -34,68 +34,13 @@ void ReadHeader(std::span<const uint8_t> unit, const Function& read) {
     }
 }
 
-void SkipScalingLists(BitstreamReader& reader, int count) {
-    for (int list = 0; list < count; ++list) {
-        if (!reader.GetBit())
-            continue;
-        const int size = list < 6 ? 16 : 64;
-        uint8_t last = 8, next = 8;
-        for (int i = 0; i < size && next != 0; ++i) {
-            next = uint8_t(last + reader.GetSE());
-            last = next != 0 ? next : last;
-        }
-    }
-}
-
-// What the higher profiles have before the frame number. Answers whether each colour is a plane of
-// its own.
-bool SkipColorFormat(BitstreamReader& reader) {
-    constexpr uint32_t kFullChroma = 3;
-    const uint32_t chroma = reader.GetUE();
-    const bool hasColorPlanes = chroma == kFullChroma && reader.GetBit();
-    reader.GetUE(); // depths
-    reader.GetUE();
-    reader.GetBit();
-    if (reader.GetBit())
-        SkipScalingLists(reader, chroma == kFullChroma ? 12 : 8);
-    return hasColorPlanes;
-}
-
-void SkipDisplayOrder(BitstreamReader& reader) {
-    const uint32_t type = reader.GetUE();
-    if (type == 0)
-        reader.GetUE();
-    if (type != 1)
-        return;
-    reader.GetBit();
-    reader.GetSE();
-    reader.GetSE();
-    for (uint32_t count = reader.GetUE(); count > 0; --count)
-        reader.GetSE();
-}
-
 } // namespace
 
 void H264SampleFilter::ReadSequenceSet(Unit unit) {
     ReadHeader(unit, [this](BitstreamReader& reader) {
-        constexpr uint32_t kProfilesWithColorFormat[] = {44,  83,  86,  100, 110, 118, 122,
-                                                         128, 134, 135, 138, 139, 244};
-        Sequence sequence{.isKnown = true};
-        const uint32_t profile = reader.GetBits(8);
-        reader.GetBits(16); // constraints and level
-        const uint32_t number = reader.GetUE();
-        if (std::ranges::count(kProfilesWithColorFormat, profile))
-            sequence.hasColorPlanes = SkipColorFormat(reader);
-        const uint32_t frameNumberBits = reader.GetUE() + 4;
-        SkipDisplayOrder(reader);
-        reader.GetUE(); // reference frames
-        reader.GetBit();
-        reader.GetUE(); // size
-        reader.GetUE();
-        sequence.mayHaveFields = !reader.GetBit();
-        sequence.frameNumberBits = uint8_t(frameNumberBits);
-        if (number < mSequences.size() && frameNumberBits <= 16)
-            mSequences[number] = sequence;
+        const H264SequenceSet set = ReadH264SequenceSet(reader);
+        if (set.number < mSequences.size() && set.frameNumberBits <= 16)
+            mSequences[set.number] = set;
     });
 }
 
@@ -116,11 +61,12 @@ H264SampleFilter::Content H264SampleFilter::ReadSlice(Unit unit) const {
         const uint32_t pictureSet = reader.GetUE();
         if (pictureSet >= mSequenceOfPictureSet.size())
             return;
-        const Sequence& sequence = mSequences[mSequenceOfPictureSet[pictureSet]];
-        if (!sequence.isKnown)
+        const auto& sequence = mSequences[mSequenceOfPictureSet[pictureSet]];
+        if (!sequence)
             return;
-        reader.GetBits((sequence.hasColorPlanes ? 2 : 0) + sequence.frameNumberBits);
-        content = sequence.mayHaveFields && reader.GetBit() ? Content::SingleField : Content::Frame;
+        reader.GetBits((sequence->hasColorPlanes ? 2 : 0) + sequence->frameNumberBits);
+        content =
+            sequence->mayHaveFields && reader.GetBit() ? Content::SingleField : Content::Frame;
     });
     return content;
 }

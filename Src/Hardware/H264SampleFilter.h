@@ -1,9 +1,12 @@
 // Which H.264 samples a decoder may leave out when nobody wants their pictures.
 #pragma once
 
+#include "Hardware/H264SequenceSet.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 namespace Wendrix::Hardware {
@@ -28,12 +31,6 @@ private:
         Frame,   // also both fields of one
         SingleField,
     };
-    struct Sequence {
-        bool isKnown = false;
-        bool mayHaveFields = false;
-        bool hasColorPlanes = false; // each a slice of its own
-        uint8_t frameNumberBits = 0;
-    };
     using Unit = std::span<const uint8_t>; // from its header to the sample's end
 
     Content Read(const void* data, size_t size);
@@ -41,7 +38,7 @@ private:
     void ReadPictureSet(Unit unit);
     Content ReadSlice(Unit unit) const; // SingleField for either of two
 
-    std::array<Sequence, 32> mSequences{};
+    std::array<std::optional<H264SequenceSet>, 32> mSequences{};
     std::array<uint8_t, 256> mSequenceOfPictureSet{};
     Content mContent = Content::Unknown;
 };
