@@ -14,12 +14,6 @@ using namespace FFmpegBridge;
 using namespace Wendrix;
 using quonmediatypes::SampleLayout;
 
-namespace {
-
-constexpr const char* kCategories[] = {"IntelVPLDecoder", "Vossel", "VPLDecoderWithMCDemux"};
-
-} // namespace
-
 Film MakeFilm(const VideoSettings& settings, int pictures) {
     Film film{settings, MakeVideoSamples(settings, pictures), {}};
     EXPECT_EQ(film.stream.fault, "");
@@ -132,21 +126,6 @@ Bytes ExpectFrame(const PictureView& picture, const Samples::Picture& frame, boo
                     set(1, 2 * pair + channel, y, sample);
             }
     return expected.Contents();
-}
-
-FailureTraces::FailureTraces() {
-    for (const char* const category : kCategories)
-        quoncore::debug::SetTraceLevel(category, 5);
-    quoncore::debug::SetTraceSink([this](int, std::string_view, std::string_view text) {
-        const std::scoped_lock lock(mMutex);
-        mLines.emplace_back(text);
-    });
-}
-
-FailureTraces::~FailureTraces() {
-    quoncore::debug::SetTraceSink({});
-    for (const char* const category : kCategories)
-        quoncore::debug::SetTraceLevel(category, 0);
 }
 
 IntelDecoderTest::IntelDecoderTest(const Road& road)

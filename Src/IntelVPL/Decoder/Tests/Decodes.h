@@ -5,6 +5,7 @@
 
 #include <Calls/Calls.h>
 #include <DecodeTools.h>
+#include <FailureTraces.h>
 
 #include <condition_variable>
 #include <map>
@@ -71,25 +72,6 @@ private:
         std::multimap<KPixHand, Wendrix::CodecErrorType> answers;
     };
     std::shared_ptr<State> mState = std::make_shared<State>();
-};
-
-// What the decoders say of failures, in the categories that hosts know: a line each.
-class FailureTraces {
-public:
-    FailureTraces();
-    ~FailureTraces();
-    FailureTraces(const FailureTraces&) = delete;
-    FailureTraces& operator=(const FailureTraces&) = delete;
-
-    // Since the last call.
-    std::vector<std::string> Take() {
-        const std::scoped_lock lock(mMutex);
-        return std::exchange(mLines, {});
-    }
-
-private:
-    std::mutex mMutex;
-    std::vector<std::string> mLines;
 };
 
 class IntelDecoderTest : protected IVFAMachine, public CodecTest {
