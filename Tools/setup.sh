@@ -1,4 +1,4 @@
-# Sourced by run, test and bench: goes to the project's root and installs what is missing.
+# Sourced by the scripts: goes to the project's root and installs what is missing.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
@@ -29,14 +29,10 @@ build() {
     mkdir -p build
     [ -f "$folder/build.ninja" ] || cmake --preset "$preset" >"$log" || { cat "$log"; return 1; }
 
-    # A file takes about a second of one processor.
-    local files minutes
+    local files
     files=$(ninja -C "$folder" -t inputs "${@:-all}" | sed -n 's/\.o$/&/p' |
         while read -r file; do [ -e "$folder/$file" ] || echo; done | wc -l)
-    minutes=$((files / $(nproc) / 60 + 1))
-    if [ "$files" -gt 20 ]; then
-        echo "Building $files files in $folder, about $minutes minute$([ "$minutes" = 1 ] || echo s)"
-    fi
+    [ "$files" -le 20 ] || echo "Building $files files in $folder"
     local quiet=(--quiet)
     [ ! -t 1 ] || quiet=() # a terminal gets one line that moves
     cmake --build "$folder" ${1:+--target "$@"} -- "${quiet[@]}"
