@@ -1,6 +1,7 @@
 #include "Core/Allocation.h"
 #include "Core/Exceptions.h"
 #include "Core/Initialize.h"
+#include "MallocHooks.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -35,10 +36,14 @@ struct Ledger {
 
 class Allocation : public testing::Test {
 protected:
-    Allocation() { InitializeLibrary(mLedger.Hooks()); }
+    Allocation() {
+        TerminateLibrary();
+        InitializeLibrary(mLedger.Hooks());
+    }
     ~Allocation() override {
         EXPECT_TRUE(mLedger.blocks.empty());
         TerminateLibrary();
+        InitializeLibrary(kMallocHooks);
     }
 
     Ledger mLedger;

@@ -53,6 +53,7 @@ void Free(void*, void* block, uint32_t kind) {
 
 CountingMemory::CountingMemory() {
     const JexJPEGAllocatorHooks hooks = {nullptr, Allocate, Free};
+    JexJPEGTerminate(); // other files of the program may have given it memory (MallocHooks.h)
     JexJPEGInitialize(&hooks);
 }
 

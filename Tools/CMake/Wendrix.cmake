@@ -144,7 +144,9 @@ if(WENDRIX_SANITIZE MATCHES address)
     set(sanitizer_defaults ${CMAKE_CURRENT_LIST_DIR}/SanitizerDefaults.cpp)
 endif()
 
-# Every *Test.cpp is a GoogleTest program; *ThreadsTest.cpp also runs under ThreadSanitizer.
+# The *Test.cpp of a folder are one GoogleTest program, <Folder>Tests, but for the *ThreadsTest.cpp:
+# those are <Folder>ThreadsTests, which also runs under ThreadSanitizer. ctest runs each test in a
+# process of its own.
 # LINK Wendrix tests the shared library as a host sees it, <Name>Inside reaches a codec's internals.
 #   wendrix_tests(LINK JexJPEG ...)
 function(wendrix_tests)
@@ -152,38 +154,54 @@ function(wendrix_tests)
         return()
     endif()
     cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "LINK")
-    wendrix_programs(Test programs support)
-    set(include_folders ${CMAKE_CURRENT_SOURCE_DIR} ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc)
-    set(libraries ${arg_LINK} GTest::gmock GTest::gtest GTest::gtest_main Threads::Threads)
-    if(support) # compiled once, for all programs of the folder
-        string(MAKE_C_IDENTIFIER ${CMAKE_CURRENT_SOURCE_DIR} support_library)
-        add_library(${support_library} STATIC ${support})
-        set_target_properties(${support_library} PROPERTIES OUTPUT_NAME TestSupport
-            ARCHIVE_OUTPUT_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR})
-        target_include_directories(${support_library} PRIVATE ${include_folders})
-        target_link_libraries(${support_library} PUBLIC ${libraries})
-        list(PREPEND libraries ${support_library})
+    wendrix_programs(Test tests support)
+    set(thread_tests ${tests})
+    list(FILTER thread_tests INCLUDE REGEX "ThreadsTest\\.cpp$")
+    list(FILTER tests EXCLUDE REGEX "ThreadsTest\\.cpp$")
+
+    # Src/Hap/Tests makes HapTests, StandIns/AMF/Tests StandInsAMFTests.
+    file(RELATIVE_PATH folder ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../.. ${CMAKE_CURRENT_SOURCE_DIR})
+    string(REGEX REPLACE "^(Src|Host)/|Tests|/" "" folder ${folder})
+    if(NOT folder)
+        set(folder ${PROJECT_NAME})
     endif()
+
+    set(libraries ${arg_LINK})
+    if(support) # compiled once, for both programs
+        add_library(${folder}TestSupport STATIC ${support})
+        wendrix_test_settings(${folder}TestSupport ${libraries})
+        list(PREPEND libraries ${folder}TestSupport)
+    endif()
+    if(tests)
+        wendrix_test_program(${folder}Tests ${PROJECT_NAME} "${tests}" "${libraries}")
+    endif()
+    if(thread_tests)
+        wendrix_test_program(${folder}ThreadsTests ${PROJECT_NAME}-threads "${thread_tests}"
+            "${libraries}")
+        add_dependencies(ThreadsTests ${folder}ThreadsTests)
+    endif()
+endfunction()
+
+# The label is what ctest -L selects.
+function(wendrix_test_program name label sources libraries)
+    add_executable(${name} ${sources} ${sanitizer_defaults})
+    wendrix_test_settings(${name} ${libraries})
+    # A program that only relies on a library's registrars calls none of its functions.
+    target_link_options(${name} PRIVATE LINKER:--no-as-needed)
     if(WENDRIX_SANITIZE MATCHES thread)
         # libx265 and libavcodec aren't built with the sanitizer, which takes their hand-overs for races.
         set(environment ENVIRONMENT TSAN_OPTIONS=ignore_noninstrumented_modules=1)
     endif()
-    foreach(program IN LISTS programs)
-        cmake_path(GET program STEM name)
-        add_executable(${name} ${program} ${sanitizer_defaults})
-        set(label ${PROJECT_NAME}) # the library, as ctest -L selects it
-        if(name MATCHES "ThreadsTest$")
-            string(APPEND label -threads)
-            add_dependencies(ThreadsTests ${name})
-        endif()
-        target_include_directories(${name} PRIVATE ${include_folders})
-        target_link_libraries(${name} PRIVATE ${libraries})
-        # A program that only relies on a library's registrars calls none of its functions.
-        target_link_options(${name} PRIVATE LINKER:--no-as-needed)
-        gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-            NO_PRETTY_VALUES TEST_PREFIX ${name}/
-            PROPERTIES TIMEOUT 600 LABELS ${label} ${environment})
-    endforeach()
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+        NO_PRETTY_VALUES TEST_PREFIX ${name}/
+        PROPERTIES TIMEOUT 600 LABELS ${label} ${environment})
+endfunction()
+
+function(wendrix_test_settings target)
+    target_include_directories(${target} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR}
+        ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc)
+    target_link_libraries(${target} PUBLIC ${ARGN} GTest::gmock GTest::gtest GTest::gtest_main
+        Threads::Threads)
 endfunction()
 
 # Every *Benchmark.cpp is a program that prints its ratios against a peer (see SpeedRatio.h); ./bench
