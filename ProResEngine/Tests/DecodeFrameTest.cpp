@@ -185,8 +185,8 @@ std::vector<Bytes> EncodeKinds(Size size) {
     return frames;
 }
 
-constexpr uint32_t kOutputs[] = {k2vuy, kV210,  kV216, kW216, kR408, kV408, kY408, kY416,
-                                 kR4fl, kArgb8, kBGRA, kB64a, kR10k, kR210, kN302};
+constexpr uint32_t kOutputs[] = {k2vuy, kV210, kV216,  kW216, kW210, kR408, kV408, kY408,
+                                 kY416, kR4fl, kArgb8, kBGRA, kB64a, kR10k, kR210, kN302};
 
 bool CanReduce(uint32_t pixelFormat) {
     return pixelFormat == k2vuy || pixelFormat == kR408 || pixelFormat == kY408;

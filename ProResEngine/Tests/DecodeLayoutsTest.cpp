@@ -33,6 +33,14 @@ using Bytes = std::vector<uint8_t>;
 DecodedPicture MakeReadable(DecodedPicture picture) {
     if (picture.pixelFormat == kW216)
         picture.pixelFormat = kV216;
+    if (picture.pixelFormat == kW210) {
+        for (size_t i = 0; i < picture.bytes.size(); i += 2) {
+            const int word = (picture.bytes[i] | picture.bytes[i + 1] << 8) << 6;
+            picture.bytes[i] = uint8_t(word);
+            picture.bytes[i + 1] = uint8_t(word >> 8);
+        }
+        picture.pixelFormat = kV216;
+    }
     if (picture.pixelFormat == kBGRA) {
         for (size_t i = 0; i < picture.bytes.size(); i += 4)
             std::reverse(&picture.bytes[i], &picture.bytes[i] + 4);
@@ -111,6 +119,7 @@ const LayoutCase kLayouts[] = {
     {"v210", kV210, 10, 0, nullptr},
     {"v216", kV216, 12, 0, nullptr},
     {"w216", kW216, 10, 0, nullptr},
+    {"w210", kW210, 10, 0, nullptr},
     {"r408", kR408, 8, 255, FirstByte},
     {"v408", kV408, 8, 219, [](const uint8_t* pixel) { return (pixel[3] - 16) / 219.0; }},
     {"y408", kY408, 8, 255, FirstByte},

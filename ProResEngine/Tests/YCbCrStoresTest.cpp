@@ -112,6 +112,7 @@ constexpr auto MakeReferencesBySize() {
 
 constexpr auto kReferences = JoinMembers(
     MakeOpaqueReferences<ScalarV216>(), MakeOpaqueReferences<ScalarW216>(),
+    MakeOpaqueReferences<ScalarW210>(),
     MakeMembersBySize<ScalarLayout<Scalar2vuy>, kChroma422, false>(),
     MakeMembersBySize<ScalarLayout<Scalar2vuy>, kChroma444, false>(),
     MakeReferencesBySize<ScalarR408>(), MakeReferencesBySize<ScalarY408>(),
@@ -232,6 +233,7 @@ TEST(YCbCrStores, KnownValues) {
     expect(kV408, 300, -300, 0, {1, 254, 128, 235});
     expect(kV216, -4097, 0, 4095, {0x00, 0x80, 0x00, 0x00, 0xF8, 0xFF, 0x00, 0x00});
     expect(kW216, 600, -600, 0, {0x00, 0x01, 0xC0, 0xFE, 0x00, 0x80, 0xC0, 0xFE});
+    expect(kW210, 600, -600, 0, {0x04, 0x00, 0xFB, 0x03, 0x00, 0x02, 0xFB, 0x03});
     expect(kY416, 1, -5000, 5000, {0xFF, 0xFF, 0x08, 0x80, 0x00, 0x00, 0xF8, 0xFF});
     expect(kR4fl, -3584, 0, 4095, // 1, 0, 128 / 255, 1
            {0, 0, 0x80, 0x3F, 0, 0, 0, 0, 0x81, 0x80, 0x00, 0x3F, 0, 0, 0x80, 0x3F});

@@ -1,8 +1,8 @@
 #include "CanonRaw/CanonRawCodec.h"
 
 #include "CanonRaw/SDKStages.h"
+#include "Framework/ConvertInPieces.h"
 #include "Framework/Failure.h"
-#include "Framework/ParallelFor.h"
 #include "Framework/PixelRows.h"
 #include "Wendrix/CanonRaw.h"
 #include "Wendrix/CodecFactory.h"
@@ -11,7 +11,7 @@
 #include <quoncore/config.h>
 
 #include <algorithm>
-#include <atomic>
+#include <cstdlib>
 #include <cstring>
 #include <limits>
 
@@ -46,17 +46,12 @@ std::optional<ImageScale> FindScale(const HeaderPack& pack, int width, int heigh
 
 bool WritePicture(const uint8_t* pixels, int32_t rowBytes, const PixelFormat& format,
                   bool isLog3ForBT709, const PixelRows& rows, int width, int height) {
-    constexpr int kPieceRows = 16; // so that no thread waits long for the last one
     const auto convert = [&](auto* function, auto... flags) {
-        std::atomic<bool> works{true};
-        Framework::ParallelFor(size_t((height + kPieceRows - 1) / kPieceRows), [&](size_t piece) {
-            const int top = int(piece) * kPieceRows;
-            if (function(pixels + ptrdiff_t(top) * rowBytes, rowBytes, rows.Row(top),
-                         int32_t(rows.step), width, std::min(kPieceRows, height - top),
-                         flags...) != kPlexar_Success)
-                works = false;
-        });
-        return works.load();
+        return Framework::ConvertInPieces(
+            size_t(std::abs(rows.step)), height, [&](int first, int count) {
+                return function(pixels + ptrdiff_t(first) * rowBytes, rowBytes, rows.Row(first),
+                                int32_t(rows.step), width, count, flags...) == kPlexar_Success;
+            });
     };
     if (format == kPixelFormat_bgrx)
         return convert(Plexar_ConvertRGB_444_8uToBGRA_4444_8u);

@@ -2,16 +2,13 @@
 
 #include "DNxHD/DNxHDCompressor.h"
 #include "DNxHD/DNxHDDecompressor.h"
-#include "Framework/ParallelFor.h"
 #include "Wendrix/CodecFactory.h"
 
 #include <quoncore/config.h>
 #include <quoncore/utility.h>
 
 #include <algorithm>
-#include <atomic>
 #include <mutex>
-#include <new>
 
 namespace Wendrix {
 
@@ -43,22 +40,6 @@ namespace DNxHD {
 int32_t CountThreads(int32_t wanted) {
     const auto processors = int32_t(quoncore::utility::CPUCount());
     return wanted > 0 && wanted <= processors ? wanted : std::max(processors / 2, 1);
-}
-
-bool ConvertInPieces(int rowBytes, int height, const std::function<bool(int, int)>& convert) {
-    constexpr int kPieceBytes = 128 * 1024;
-    const int pieceRows = std::max(kPieceBytes / std::max(rowBytes, 1), 1);
-    std::atomic<bool> works = true;
-    Framework::ParallelFor(size_t((height + pieceRows - 1) / pieceRows), [&](size_t piece) {
-        const int first = int(piece) * pieceRows;
-        try {
-            if (!convert(first, std::min(pieceRows, height - first)))
-                works = false;
-        } catch (const std::bad_alloc&) { // threads have no caller to tell
-            works = false;
-        }
-    });
-    return works;
 }
 
 } // namespace DNxHD

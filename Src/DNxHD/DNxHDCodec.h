@@ -7,7 +7,6 @@
 #include <quoncore/allocator.h>
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 
 namespace Wendrix {
@@ -44,10 +43,6 @@ int32_t CountThreads(int32_t wanted);
 inline uint8_t* BytesOf(const std::shared_ptr<quoncore::allocator::RecycledMemory>& memory) {
     return memory ? reinterpret_cast<uint8_t*>(memory->Data()) : nullptr;
 }
-
-// Calls convert(first row, count) for pieces that stay in a processor's cache, side by side. False
-// when one answers so, or has no memory.
-bool ConvertInPieces(int rowBytes, int height, const std::function<bool(int, int)>& convert);
 
 } // namespace DNxHD
 

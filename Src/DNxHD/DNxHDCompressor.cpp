@@ -1,5 +1,6 @@
 #include "DNxHD/DNxHDCompressor.h"
 
+#include "Framework/ConvertInPieces.h"
 #include "Framework/Failure.h"
 #include "Framework/PixelRows.h"
 
@@ -151,7 +152,7 @@ bool DNxHDCompressor::Convert(const HostFormat& host, const Source& source,
                        : Plexar_CopyPlane(from, step, to, mPictureRowBytes, mPictureRowBytes, rows);
         return result == kPlexar_Success;
     };
-    return ConvertInPieces(mPictureRowBytes, mHeight, convertPiece);
+    return Framework::ConvertInPieces(size_t(mPictureRowBytes), mHeight, convertPiece);
 }
 
 CodecErrorType DNxHDCompressor::CompressPixels(const void* pixels, size_t pixelBytes, int rowBytes,

@@ -1,5 +1,6 @@
 #include "DNxHD/DNxHDDecompressor.h"
 
+#include "Framework/ConvertInPieces.h"
 #include "Framework/Failure.h"
 
 #include <Plexar/Convert.h>
@@ -288,7 +289,7 @@ bool DNxHDDecompressor::Convert(const Plan& plan, const uint8_t* picture, const 
     const bool isDirect = delivered.format == plan.format && plan.columns == plan.width;
     const int32_t step = UncompressedPixelFormatRowBytes(delivered.format, plan.columns);
     const auto code = Plexar_QUONPixelFormatToPlexarPixelFormat;
-    return ConvertInPieces(pictureStep, plan.height, [&](int first, int height) {
+    return Framework::ConvertInPieces(size_t(pictureStep), plan.height, [&](int first, int height) {
         const uint8_t* from = picture + ptrdiff_t(pictureStep) * first;
         uint8_t* const to = pixels.Row(first);
         const auto toStep = int32_t(pixels.step);

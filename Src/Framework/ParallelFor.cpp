@@ -9,6 +9,7 @@
 #include <emmintrin.h>
 #include <latch>
 #include <memory>
+#include <new>
 
 namespace Wendrix::Framework {
 
@@ -24,6 +25,8 @@ public:
         for (size_t index; (index = mNext++) < mCount; mOpen.count_down())
             mWork(index);
     }
+    bool IsTaken() const { return mNext >= mCount; }
+
     // To fall asleep and be woken takes longer than some pieces of work.
     void Wait() {
         using Clock = std::chrono::steady_clock;
@@ -41,15 +44,26 @@ private:
     std::latch mOpen;
 };
 
+// To wake a thread takes longer than some pieces of work. So the caller, thread 0, wakes only
+// thread 1, and each of the others two more.
+void Work(const std::shared_ptr<Loop>& loop, const quoncore::threads::AsyncExecutorPtr& executor,
+          size_t thread, size_t threads) {
+    for (const size_t other : {2 * thread, 2 * thread + 1})
+        if (other > thread && other < threads && !loop->IsTaken())
+            try {
+                executor->CallAsync([=] { Work(loop, executor, other, threads); });
+            } catch (const std::bad_alloc&) { // the threads that are awake do it all
+            }
+    loop->Help();
+}
+
 } // namespace
 
 void ParallelFor(size_t count, const std::function<void(size_t)>& work) {
     const auto loop = std::make_shared<Loop>(count, work);
-    const auto executor = quoncore::threads::GetCPUBoundExecutor();
-    const size_t threads = std::min<size_t>(count, quoncore::utility::CPUCount());
-    for (size_t helper = 1; helper < threads; ++helper)
-        executor->CallAsync([loop] { loop->Help(); });
-    loop->Help(); // the caller never waits for a helper that hasn't started
+    // The caller never waits for a helper that hasn't started.
+    Work(loop, quoncore::threads::GetCPUBoundExecutor(), 0,
+         std::min<size_t>(count, quoncore::utility::CPUCount()));
     loop->Wait();
 }
 

@@ -1,13 +1,10 @@
 #include "H26x/Rec2020Frames.h"
 
-#include "Framework/ParallelFor.h"
+#include "Framework/ConvertInPieces.h"
 
 #include <Plexar/Color.h>
 #include <Plexar/Convert.h>
 #include <quoncore/allocator.h>
-
-#include <algorithm>
-#include <atomic>
 
 using namespace quonmediatypes;
 
@@ -16,7 +13,6 @@ namespace Wendrix::H26x {
 namespace {
 
 constexpr int32_t kBytesPerPixel = 4 * sizeof(float);
-constexpr int32_t kStripRows = 16; // a strip of UHD stays in the second-level cache
 constexpr int32_t kQuality = 4;
 
 // Some rows of a frame, one below the other.
@@ -80,14 +76,10 @@ bool ConvertFrameForHDR(const FrameRows& from, const FrameRows& to, int32_t widt
                         bool isPQ) {
     if (from.format.IsPlanar() || to.format.IsPlanar())
         return Strip{width, height, isPQ}.Convert(from, to);
-    std::atomic<bool> succeeded = true;
-    Framework::ParallelFor((size_t(height) + kStripRows - 1) / kStripRows, [&](size_t i) {
-        const int32_t y = int32_t(i) * kStripRows;
-        const Strip strip{width, std::min(kStripRows, height - y), isPQ};
-        if (!strip.Convert(RowsFrom(from, y), RowsFrom(to, y)))
-            succeeded = false;
-    });
-    return succeeded;
+    return Framework::ConvertInPieces(
+        size_t(width) * kBytesPerPixel, height, [&](int first, int rows) {
+            return Strip{width, rows, isPQ}.Convert(RowsFrom(from, first), RowsFrom(to, first));
+        });
 }
 
 } // namespace Wendrix::H26x

@@ -1,6 +1,6 @@
 #include "MicrosoftMF/ProResRawFrames.h"
 
-#include "Framework/ParallelFor.h"
+#include "Framework/ConvertInPieces.h"
 #include "Framework/Trace.h"
 #include "MicrosoftMF/ProResRawTransform.h"
 
@@ -9,8 +9,6 @@
 #include <Tarvel/CustomMemoryFrame.h>
 #include <Tarvel/KPix.h>
 
-#include <algorithm>
-#include <atomic>
 #include <memory>
 
 namespace Wendrix::ProResRaw {
@@ -97,7 +95,7 @@ std::shared_ptr<ProResRawBayeredHeader> AllocateHeaderWithCustomDeleter() {
 
 bool WriteDeveloped(IMFSample& developed, bool needsCurve, int32_t width, int32_t height,
                     const Framework::PixelRows& rows) {
-    constexpr int32_t kPixelBytes = 4 * sizeof(float), kRowsOfJob = 32;
+    constexpr int32_t kPixelBytes = 4 * sizeof(float);
     const COM::Ref<IMFMediaBuffer> buffer = GetWholeBuffer(developed);
     if (!buffer || GetLength(buffer) != uint64_t(kPixelBytes) * uint32_t(width) * uint32_t(height))
         return false;
@@ -109,15 +107,10 @@ bool WriteDeveloped(IMFSample& developed, bool needsCurve, int32_t width, int32_
     const auto linear = Plexar_QUONPixelFormatToPlexarPixelFormat(kPixelFormat_BGxL);
     const auto target =
         needsCurve ? Plexar_QUONPixelFormatToPlexarPixelFormat(kPixelFormat_BGrx) : linear;
-    std::atomic<bool> isWritten = true;
-    Framework::ParallelFor(size_t((height + kRowsOfJob - 1) / kRowsOfJob), [&](size_t job) {
-        const int32_t top = int32_t(job) * kRowsOfJob;
-        if (Plexar_Convert(source.Row(top), source.RowBytes(), linear, rows.Row(top),
-                           int32_t(rows.step), target, width, std::min(kRowsOfJob, height - top),
-                           4) != kPlexar_Success)
-            isWritten = false;
+    return Framework::ConvertInPieces(size_t(source.RowBytes()), height, [&](int first, int count) {
+        return Plexar_Convert(source.Row(first), source.RowBytes(), linear, rows.Row(first),
+                              int32_t(rows.step), target, width, count, 4) == kPlexar_Success;
     });
-    return isWritten;
 }
 
 KPixHand NewBayeredFrame(const SensorPicture& picture) {

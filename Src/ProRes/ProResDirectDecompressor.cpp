@@ -1,10 +1,9 @@
 #include "ProRes/ProResDirectDecompressor.h"
 
+#include "Framework/ConvertInPieces.h"
 #include "Framework/DebugSwitches.h"
 #include "Framework/Failure.h"
-#include "Framework/ParallelFor.h"
 #include "Framework/PixelRows.h"
-#include "ProRes/FrameBands.h"
 #include "ProRes/ProResFrame.h"
 #include "ProRes/ProResOutput.h"
 #include "Wendrix/CodecFactory.h"
@@ -14,8 +13,7 @@
 #include <quoncore/utility.h>
 
 #include <algorithm>
-#include <atomic>
-#include <new>
+#include <cstdlib>
 #include <optional>
 
 namespace Wendrix {
@@ -63,25 +61,31 @@ struct Output {
     PixelRows rows;
     int width;
     int height;
-
-    size_t DecodedRowBytes() const {
-        return size_t(width + 1) / 2 * 2 * road.bytesPerPixel; // whole pairs
-    }
-    Output Cut(const FrameBand& band) const {
-        Output part = *this;
-        part.rows.top = rows.Row(band.top >> factor);
-        part.height = band.height >> factor;
-        return part;
-    }
 };
 
-// What went wrong; null when the picture is there. The memory is for the decoded rows.
-const char* Decode(std::span<const uint8_t> frame, const Output& output, uint8_t* memory) {
+bool Convert(const PixelRows& decoded, const Output& output) {
+    const ScopedBlock block(gBlockSink, output.road.blockName, 0);
+    const size_t rowBytes =
+        std::max(size_t(std::abs(decoded.step)), size_t(std::abs(output.rows.step)));
+    return Framework::ConvertInPieces(rowBytes, output.height, [&](int first, int rows) {
+        return output.road.convert({decoded.Row(first), int32_t(decoded.step)},
+                                   {output.rows.Row(first), output.rows.step}, output.format,
+                                   output.width, rows);
+    });
+}
+
+// What went wrong; null when the picture is there.
+const char* Decode(std::span<const uint8_t> frame, const Output& output) {
     const OutputRoad& road = output.road;
-    const PixelRows& rows = output.rows;
-    PixelRows decoded = rows;
-    if (road.bytesPerPixel != 0)
-        decoded = {memory, ptrdiff_t(output.DecodedRowBytes())};
+    PixelRows decoded = output.rows;
+    std::shared_ptr<RecycledMemory> memory;
+    if (road.bytesPerPixel != 0) {
+        decoded.step = ptrdiff_t(size_t(output.width + 1) / 2 * 2 * road.bytesPerPixel); // pairs
+        memory = RecycledMemory::Create(size_t(decoded.step) * size_t(output.height));
+        decoded.top = reinterpret_cast<uint8_t*>(memory->Data());
+        if (!decoded.top)
+            return "no memory for the decoded frame";
+    }
     {
         const ScopedBlock block(gBlockSink, "DecompressFrameFromBits", 0);
         if (!ProResDecoderInterface::DecompressFrameFromBits(
@@ -89,61 +93,8 @@ const char* Decode(std::span<const uint8_t> frame, const Output& output, uint8_t
                 int32_t(decoded.step), output.instructions))
             return "the decoder library finds no picture";
     }
-    if (!road.convert)
-        return nullptr;
-    const ScopedBlock block(gBlockSink, road.blockName, 0);
-    return road.convert({decoded.top, int32_t(decoded.step)}, rows, output.format, output.width,
-                        output.height)
-               ? nullptr
-               : "the decoded rows can't be converted";
-}
-
-const char* DecodeWhole(std::span<const uint8_t> frame, const Output& output) {
-    const auto memory = RecycledMemory::Create(output.DecodedRowBytes() * size_t(output.height));
-    if (output.road.bytesPerPixel != 0 && !memory->Data())
-        return "no memory for the decoded frame";
-    return Decode(frame, output, reinterpret_cast<uint8_t*>(memory->Data()));
-}
-
-// Every thread has memory for one band at a time, which stays in its processor's cache.
-bool DecodeBands(std::span<const FrameBand> bands, const Output& output) {
-    size_t frameBytes = 0, rows = 0;
-    for (const FrameBand& band : bands) {
-        frameBytes = std::max(frameBytes, band.FrameBytes());
-        rows = std::max(rows, size_t(band.height >> output.factor));
-    }
-    const size_t rowsBytes = output.DecodedRowBytes() * rows;
-    std::atomic<size_t> next = 0;
-    std::atomic<bool> works = true;
-    const auto decodeSome = [&](size_t) {
-        size_t i = next++;
-        if (i >= bands.size())
-            return;
-        try {
-            const auto memory = RecycledMemory::Create(rowsBytes + frameBytes);
-            auto* const decoded = reinterpret_cast<uint8_t*>(memory->Data());
-            if (!decoded)
-                works = false;
-            for (; works && i < bands.size(); i = next++) {
-                const std::span frame(decoded + rowsBytes, bands[i].FrameBytes());
-                bands[i].WriteFrame(frame.data());
-                if (Decode(frame, output.Cut(bands[i]), decoded))
-                    works = false;
-            }
-        } catch (...) { // no memory, or whatever a vendor's library throws
-            works = false;
-        }
-    };
-    Framework::ParallelFor(std::min<size_t>(bands.size(), quoncore::utility::CPUCount()),
-                           decodeSome);
-    return works;
-}
-
-const char* DecodeFrame(std::span<const uint8_t> frame, const Output& output) {
-    if (output.road.convert)
-        if (const auto bands = CutFrame(frame); !bands.empty() && DecodeBands(bands, output))
-            return nullptr;
-    return DecodeWhole(frame, output);
+    return !road.convert || Convert(decoded, output) ? nullptr
+                                                     : "the decoded rows can't be converted";
 }
 
 } // namespace
@@ -204,9 +155,9 @@ CodecErrorType ProResDirectDecompressor::DecompressPixels(const void* data, size
     const bool turnsRound = mIsRotated && !format.IsFloat(); // as hosts know it
     try {
         const char* const wrong =
-            DecodeFrame(frame, {FindOptimizationTarget(), *factor, road, format,
-                                turnsRound ? TurnRound(*rows, pictureHeight) : *rows, pictureWidth,
-                                pictureHeight});
+            Decode(frame, {FindOptimizationTarget(), *factor, road, format,
+                           turnsRound ? TurnRound(*rows, pictureHeight) : *rows, pictureWidth,
+                           pictureHeight});
         return wrong ? Fail(kTraceCategory, Failed, wrong) : None;
     } catch (const std::exception& exception) {
         quoncore::logging::LogException("Wendrix::ProResDirectDecompressor::DecompressPixels",

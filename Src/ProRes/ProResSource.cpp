@@ -1,13 +1,12 @@
 #include "ProRes/ProResSource.h"
 
-#include "Framework/ParallelFor.h"
+#include "Framework/ConvertInPieces.h"
 #include "Framework/PixelFormats.h"
 
 #include <Plexar/Convert.h>
 #include <Plexar/Format.h>
 
 #include <algorithm>
-#include <atomic>
 #include <bit>
 #include <cstring>
 
@@ -134,19 +133,12 @@ const uint8_t* SourceBuffer::Fill(const SourceRoad& road, const PixelFormat& for
     if (!target)
         return nullptr;
 
-    // Pieces that are still in a processor's cache when their samples are put in order.
-    constexpr size_t kPieceBytes = 128 * 1024;
-    const size_t pieceRows = std::max<size_t>(kPieceBytes / targetRowBytes, 1);
-    std::atomic<bool> works = true;
-    Framework::ParallelFor((height + pieceRows - 1) / pieceRows, [&](size_t piece) {
-        const size_t y = piece * pieceRows;
-        const auto rows = uint32_t(std::min(pieceRows, height - y));
-        if (!ConvertRows(road, format,
-                         static_cast<const uint8_t*>(pixels) + rowBytes * ptrdiff_t(y), rowBytes,
-                         target + targetRowBytes * y, width, rows))
-            works = false;
-    });
-    return works ? target : nullptr;
+    const auto convert = [&](int first, int rows) {
+        return ConvertRows(
+            road, format, static_cast<const uint8_t*>(pixels) + rowBytes * ptrdiff_t(first),
+            rowBytes, target + targetRowBytes * size_t(first), width, uint32_t(rows));
+    };
+    return Framework::ConvertInPieces(targetRowBytes, int(height), convert) ? target : nullptr;
 }
 
 } // namespace Wendrix::ProRes

@@ -3,14 +3,11 @@
 #include "quoncore/utility.h"
 
 #include <algorithm>
-#include <emmintrin.h>
 #include <limits>
 
 namespace quoncore::threads {
 
 namespace {
-
-using std::chrono::steady_clock;
 
 constexpr auto kIdleTime = std::chrono::seconds(1);
 constexpr uint32_t kMostBlockingThreads = 64;
@@ -25,10 +22,8 @@ public:
 
 private:
     bool ProvideThread() override {
-        if (mTasks.size() <= mIdle) {
-            mWork.notify_one();
+        if (mTasks.size() <= mIdle)
             return true;
-        }
         const uint32_t waiting = mKind == Tasks::MayWaitForEachOther ? mPosters : 0;
         if (mThreads < mMostThreads + waiting) {
             const auto self = std::static_pointer_cast<ThreadPool>(shared_from_this());
@@ -49,25 +44,9 @@ private:
             while (RunNext(lock)) {
             }
             ++mIdle;
-            if (mKind == Tasks::Compute)
-                Watch(lock);
         }
         --mIdle;
         --mThreads;
-    }
-
-    // To fall asleep and be woken takes longer than some tasks. No more threads than processors
-    // watch, and only for a moment.
-    void Watch(std::unique_lock<std::mutex>& lock) {
-        constexpr auto kLongest = std::chrono::microseconds(50);
-        const auto end = steady_clock::now() + kLongest;
-        while (mTasks.empty() && !mStopping && steady_clock::now() < end) {
-            const uint32_t added = mAdded;
-            lock.unlock();
-            while (mAdded == added && steady_clock::now() < end)
-                _mm_pause();
-            Enter(lock);
-        }
     }
 
     const uint32_t mMostThreads;
@@ -98,10 +77,10 @@ private:
     // doesn't keep its neighbours waiting.
     void Work() {
         constexpr auto kTurn = std::chrono::milliseconds(20);
-        const auto end = steady_clock::now() + kTurn;
+        const auto end = std::chrono::steady_clock::now() + kTurn;
         std::unique_lock lock(mMutex);
         while (RunNext(lock))
-            if (!mTasks.empty() && steady_clock::now() >= end && Borrow())
+            if (!mTasks.empty() && std::chrono::steady_clock::now() >= end && Borrow())
                 return;
         --mBorrowed;
     }

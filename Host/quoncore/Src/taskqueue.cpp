@@ -47,8 +47,10 @@ bool TaskQueue::Add(OneTimeFunction task) {
         mTasks.pop_back();
         return false;
     }
-    ++mAdded;
     mProgress.notify_all();
+    const std::shared_ptr<TaskQueue> self = shared_from_this(); // the task may drop the executor
+    lock.unlock(); // or the woken thread would fall asleep again, waiting for it
+    mWork.notify_one();
     return true;
 }
 

@@ -2,7 +2,6 @@
 
 #include "quoncore/onetimefunction.h"
 
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -39,7 +38,6 @@ protected:
     // For threads without a task: there is one, or there will be none.
     std::condition_variable mWork;
     std::deque<OneTimeFunction> mTasks;
-    std::atomic<uint32_t> mAdded = 0; // ever, for threads that watch before they sleep
     uint32_t mPosters = 0; // tasks under way that have added others, and may wait for them
     bool mStopping = false;
 

@@ -57,9 +57,10 @@ struct PostProcessRequest {
     int32_t rows;
 };
 
-// The output layout by its code: "2vuy", "v210", "v216", "w216", "r408", "v408", "y408", "y416",
-// "r4fl", 32 (A R G B bytes), "BGRA", "b64a", "R10k", "r210" or "n302". ProResEncoder.h describes
-// them; "w216" is "v216" with 10 bits a sample.
+// The output layout by its code: "2vuy", "v210", "v216", "w216", "w210", "r408", "v408", "y408",
+// "y416", "r4fl", 32 (A R G B bytes), "BGRA", "b64a", "R10k", "r210" or "n302". ProResEncoder.h
+// describes them; "w216" is "v216" with 10 bits a sample, and "w210" has those at the low end of
+// its words.
 struct OutputDescription {
     uint32_t pixelFormat;
     uint32_t postProcessParam;

@@ -193,6 +193,7 @@ uint32_t SelectOutputBits(uint32_t storeFormat) {
     case ProResPixelFormat::kV408:
         return 8;
     case ProResPixelFormat::kW216:
+    case ProResPixelFormat::kW210:
         return 10;
     default:
         return 13;

@@ -61,15 +61,24 @@ inline __m128i TenBitCodes(__m128i samples) {
     return _mm_add_epi16(_mm_slli_epi16(Clamp(samples, -508, 507), 6), _mm_set1_epi16(INT16_MIN));
 }
 
+// The same at the low end.
+inline __m128i LowTenBitCodes(__m128i samples) {
+    return _mm_add_epi16(Clamp(samples, -508, 507), _mm_set1_epi16(512));
+}
+
 template<typename Output>
 using LayoutV216 = WordLayout<kV216, WordCodes, Output>;
 using LayoutW216 = WordLayout<kW216, TenBitCodes, OrdinaryOutput>;
+template<typename Output>
+using LayoutW210 = WordLayout<kW210, LowTenBitCodes, Output>;
 
 constexpr std::array kFullSizeMembers = {
     MakeStreamingMember<LayoutV216, kChroma422, false>(),
     MakeStreamingMember<LayoutV216, kChroma444, false>(),
     MakeMember<LayoutW216, kChroma422, false>(),
     MakeMember<LayoutW216, kChroma444, false>(),
+    MakeStreamingMember<LayoutW210, kChroma422, false>(),
+    MakeStreamingMember<LayoutW210, kChroma444, false>(),
 };
 
 constexpr auto kMembers =

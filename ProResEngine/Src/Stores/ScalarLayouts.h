@@ -53,6 +53,10 @@ inline uint16_t WordCodeOf10Bits(int32_t sample) {
     return uint16_t(std::clamp(sample, -508, 507) * 64 + 32768);
 }
 
+inline uint16_t LowWordCodeOf10Bits(int32_t sample) {
+    return uint16_t(std::clamp(sample, -508, 507) + 512);
+}
+
 // Layout::Pixel() gives a pixel's components in their order.
 template<typename Layout>
 struct ScalarLayout {
@@ -82,6 +86,7 @@ struct ScalarPacked422 {
 using Scalar2vuy = ScalarPacked422<ProResPixelFormat::k2vuy, uint8_t, ByteCodeWithoutSync>;
 using ScalarV216 = ScalarPacked422<ProResPixelFormat::kV216, uint16_t, WordCodeOf13Bits>;
 using ScalarW216 = ScalarPacked422<ProResPixelFormat::kW216, uint16_t, WordCodeOf10Bits>;
+using ScalarW210 = ScalarPacked422<ProResPixelFormat::kW210, uint16_t, LowWordCodeOf10Bits>;
 
 // A, Y', Cb, Cr. `Black` is what luma of 16 is stored as.
 template<uint32_t Format, int32_t Black>

@@ -15,6 +15,7 @@ inline constexpr uint32_t kYuvs = FourCharCode("yuvs");
 inline constexpr uint32_t kV210 = FourCharCode("v210");
 inline constexpr uint32_t kV216 = FourCharCode("v216");
 inline constexpr uint32_t kW216 = FourCharCode("w216"); // "v216" with 10 bits a sample
+inline constexpr uint32_t kW210 = FourCharCode("w210"); // its samples at the low end of the words
 inline constexpr uint32_t kR408 = FourCharCode("r408");
 inline constexpr uint32_t kV408 = FourCharCode("v408");
 inline constexpr uint32_t kY408 = FourCharCode("y408");
@@ -41,7 +42,7 @@ inline constexpr Description kDescriptions[] = {
     {kR408, 4, 4, false},  {kV408, 5, 4, false},  {kR4fl, 6, 16, false}, {kArgb8, 7, 4, false},
     {kBGRA, 8, 4, false},  {kN302, 9, 4, false},  {kL302, 9, 4, false},  {kB64a, 10, 8, false},
     {kR10k, 11, 4, false}, {kB64v, 12, 8, false}, {kY408, 13, 4, false}, {kY416, 14, 8, false},
-    {kR210, 15, 4, false}, {kW216, 0, 4, true},
+    {kR210, 15, 4, false}, {kW216, 0, 4, true},   {kW210, 0, 4, true},
 };
 
 // Null for a layout the engine doesn't know.

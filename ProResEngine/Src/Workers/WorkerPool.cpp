@@ -66,8 +66,8 @@ void WorkerPool::RunJobs(uint32_t jobCount, const Job& job) {
     mUnfinished = jobCount;
     mUntaken = int32_t(jobCount);
     pthread_mutex_lock(&mLock);
-    pthread_cond_broadcast(&mWorkAvailable);
     pthread_mutex_unlock(&mLock);
+    pthread_cond_signal(&mWorkAvailable);
     if (HasCaller())
         TakeJobs(0);
     WaitUntilFinished();
@@ -111,6 +111,12 @@ void WorkerPool::WaitUntilFinished() {
     pthread_mutex_unlock(&mLock);
 }
 
+// To wake a thread takes its waker longer than some rows of a picture, so each one wakes only two.
+void WorkerPool::WakeOthers() {
+    for (int i = 0; i < 2 && mUntaken > 0; ++i)
+        pthread_cond_signal(&mWorkAvailable);
+}
+
 void WorkerPool::WorkerMain(uint32_t worker) noexcept {
     if (mHook) {
         pthread_mutex_lock(&mLock);
@@ -122,9 +128,12 @@ void WorkerPool::WorkerMain(uint32_t worker) noexcept {
     while (!mQuit) {
         TakeJobs(worker);
         Watch(isWanted);
+        if (isWanted())
+            continue;
         pthread_mutex_lock(&mLock);
         while (!isWanted())
             pthread_cond_wait(&mWorkAvailable, &mLock);
         pthread_mutex_unlock(&mLock);
+        WakeOthers();
     }
 }

@@ -46,6 +46,7 @@ private:
     void WorkerMain(uint32_t worker) noexcept;
     void TakeJobs(uint32_t worker);
     void FinishOne();
+    void WakeOthers();
     void WaitUntilFinished();
     template<typename Condition>
     void Watch(Condition isMet) const;

@@ -1,5 +1,5 @@
-// Decompressors side by side: each cuts its frames into bands, and all share the processors and the
-// decoder library's idle decoders.
+// Decompressors side by side: all share the processors and the decoder library's
+// idle decoders.
 #include "CodecTest.h"
 
 #include <Samples/FFmpegCodec.h>

@@ -31,6 +31,14 @@ void DivideSums(const uint32_t* sums, uint16_t* __restrict to, int count, int sh
         to[at] = uint16_t((sums[at] + half) >> shift);
 }
 
+// The same for two rows and two columns, in one step.
+void AverageFours(const uint16_t* upper, const uint16_t* lower, uint16_t* __restrict to,
+                  int count) {
+    for (int at = 0; at < count; ++at)
+        to[at] = uint16_t(
+            (upper[2 * at] + upper[2 * at + 1] + lower[2 * at] + lower[2 * at + 1] + 2) >> 2);
+}
+
 void Repeat(const uint16_t* from, uint16_t* __restrict to, int count, int shift) {
     if (shift == 1) {
         for (int at = 0; at < count / 2; ++at)
@@ -145,6 +153,12 @@ void AreaRows::Average(Component& component, int index, int y) {
     const int needed = width << columns;
     mSums.assign(size_t(std::max(needed, component.sourceWidth)), 0);
     const int first = component.rows < 0 ? y >> -component.rows : y << rows;
+    if (rows == 1 && columns == 1 && needed <= component.sourceWidth &&
+        first + 1 < component.sourceHeight) {
+        const uint16_t* const upper = mSource.Row(index, first);
+        AverageFours(upper, mSource.Row(index, first + 1), component.row.data(), width);
+        return;
+    }
     for (int row = first; row < first + (1 << rows); ++row)
         AddRow(mSource.Row(index, std::min(row, component.sourceHeight - 1)), mSums.data(),
                component.sourceWidth);

@@ -1,5 +1,5 @@
 // The interface has no handle, but decoders have threads: they wait here for the next frame that
-// may run the same instructions on as many.
+// may run the same instructions.
 #pragma once
 
 #include <Calls/Calls.h>
@@ -8,25 +8,20 @@
 
 #include <cstdint>
 #include <memory>
-#include <thread>
 #include <vector>
 
 namespace ProResOpt {
 
-enum class DecoderThreads : uint8_t { Caller, All };
-
 struct Decoder {
-    Decoder(Processor::InstructionSet widestInstructions, DecoderThreads itsThreads);
+    explicit Decoder(Processor::InstructionSet widestInstructions);
 
     struct DestroyEngine {
         void operator()(ProResDecoderHandle* handle) const { ProResDecoder::Destroy(handle); }
     };
     const Processor::InstructionSet widest;
-    const DecoderThreads threads;
     std::unique_ptr<ProResDecoderHandle, DestroyEngine> engine;
     std::vector<uint8_t> fullPicture; // to make a smaller one of
     std::unique_ptr<Decoder> next;    // of the idle ones
-    std::thread::id lastUser;
     Calls::Alive alive;
 };
 
@@ -34,7 +29,7 @@ struct Decoder {
 class BorrowedDecoder {
 public:
     // Throws std::bad_alloc.
-    BorrowedDecoder(Processor::InstructionSet widest, DecoderThreads threads);
+    explicit BorrowedDecoder(Processor::InstructionSet widest);
     ~BorrowedDecoder();
     BorrowedDecoder(const BorrowedDecoder&) = delete;
     BorrowedDecoder& operator=(const BorrowedDecoder&) = delete;

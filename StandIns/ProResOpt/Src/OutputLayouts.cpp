@@ -23,35 +23,24 @@ constexpr uint32_t Code(const char (&text)[5]) {
 }
 constexpr uint32_t kARGB8 = 32; // has no characters
 
-// Rows are whole groups of four words.
-template<typename Change>
-void ChangeWords(const PostProcessRequest& request, int32_t groupsPerRow, Change change) {
-    for (int32_t y = 0; y < request.rows; ++y) {
-        uint8_t* word = request.target + ptrdiff_t(y) * request.targetStride;
-        int32_t group = 0;
-        for (; group + 2 <= groupsPerRow; group += 2, word += 16) {
-            auto* const eight = reinterpret_cast<__m128i*>(word);
-            _mm_storeu_si128(eight, change(_mm_loadu_si128(eight)));
-        }
-        if (group < groupsPerRow) {
-            auto* const four = reinterpret_cast<__m128i*>(word);
-            _mm_storel_epi64(four, change(_mm_loadl_epi64(four)));
-        }
-    }
-}
-
-// From the high end of their words to the low one.
-void MoveTenBitsDown(const PostProcessRequest& request) {
-    ChangeWords(request, (request.width + 1) / 2,
-                [](__m128i words) { return _mm_srli_epi16(words, 6); });
-}
-
-// From big-endian words with white at 65535 to white at 32768.
+// From big-endian words with white at 65535 to white at 32768. Rows are whole pixels of four words.
 void ScaleTo15Bits(const PostProcessRequest& request) {
-    ChangeWords(request, request.width, [](__m128i words) {
+    const auto scale = [](__m128i words) {
         const __m128i native = _mm_or_si128(_mm_slli_epi16(words, 8), _mm_srli_epi16(words, 8));
         return _mm_avg_epu16(native, _mm_setzero_si128());
-    });
+    };
+    for (int32_t y = 0; y < request.rows; ++y) {
+        uint8_t* word = request.target + ptrdiff_t(y) * request.targetStride;
+        int32_t pixel = 0;
+        for (; pixel + 2 <= request.width; pixel += 2, word += 16) {
+            auto* const eight = reinterpret_cast<__m128i*>(word);
+            _mm_storeu_si128(eight, scale(_mm_loadu_si128(eight)));
+        }
+        if (pixel < request.width) {
+            auto* const four = reinterpret_cast<__m128i*>(word);
+            _mm_storel_epi64(four, scale(_mm_loadl_epi64(four)));
+        }
+    }
 }
 
 constexpr PictureFormat PairsOf(uint8_t bits) {
@@ -64,6 +53,7 @@ constexpr PictureFormat AlphaFirst(SampleOrder order, uint8_t bits) {
 // Words of Y'CbCr are little-endian.
 constexpr std::array<uint8_t, 8> kBlackPair{0x80, 0x10, 0x80, 0x10};
 constexpr std::array<uint8_t, 8> kBlackWordPair{0, 0x80, 0, 0x10, 0, 0x80, 0, 0x10};
+constexpr std::array<uint8_t, 8> kBlackTenBitPair{0, 2, 0x40, 0, 0, 2, 0x40, 0};
 constexpr std::array<uint8_t, 8> kBlackAYCbCr{0xFF, 0x10, 0x80, 0x80};
 constexpr std::array<uint8_t, 8> kBlackWordAYCbCr{0xFF, 0xFF, 0, 0x10, 0, 0x80, 0, 0x80};
 constexpr std::array<uint8_t, 8> kBlackARGB{0xFF};
@@ -73,7 +63,7 @@ constexpr OutputLayout kLayouts[] = {
     {YCbCr, 8, k422, Code("2vuy"), nullptr, true, PairsOf(8), kBlackPair, 4},
     {YCbCr, 8, k444, Code("y408"), nullptr, true, AlphaFirst(SampleOrder::AYUV, 8), kBlackAYCbCr,
      4},
-    {YCbCr, 10, kAny, Code("w216"), MoveTenBitsDown, false, PairsOf(16), kBlackWordPair, 8},
+    {YCbCr, 10, kAny, Code("w210"), nullptr, false, PairsOf(16), kBlackTenBitPair, 8},
     {YCbCr, 16, k422, Code("v216"), nullptr, false, PairsOf(16), kBlackWordPair, 8},
     {YCbCr, 16, k444, Code("y416"), nullptr, false, AlphaFirst(SampleOrder::AYUV, 16),
      kBlackWordAYCbCr, 8},

@@ -19,8 +19,6 @@ using namespace ProResOpt;
 namespace {
 
 constexpr uint64_t kHeaderStart = 8; // behind the frame's size and identifier
-// Threads share a picture by macroblock rows: two or three aren't worth waking them.
-constexpr int kMostLinesForCaller = 48;
 
 void PaintBlack(const PictureTarget& picture, const OutputLayout& layout) {
     const size_t rowBytes =
@@ -134,10 +132,9 @@ bool ProResDecoderInterface::DecompressFrameFromBits(const uint8_t* bytes, uint6
     if (!layout || target.width < 1 || target.height < 1)
         return false;
     try {
-        const BorrowedDecoder decoder(
-            optimization == OptimizationTarget::SSE2 ? Processor::InstructionSet::SSE2
-                                                     : Processor::InstructionSet::AVX2,
-            height <= kMostLinesForCaller ? DecoderThreads::Caller : DecoderThreads::All);
+        const BorrowedDecoder decoder(optimization == OptimizationTarget::SSE2
+                                          ? Processor::InstructionSet::SSE2
+                                          : Processor::InstructionSet::AVX2);
         if (downsamplingFactor == 0 || layout->isReducedByEngine)
             return Decode(decoder->engine.get(), frame, *layout, target, downsamplingFactor);
         return DecodeAndAverage(*decoder, frame, *layout, width, height, target,
