@@ -2,6 +2,7 @@
 
 #include "AMDMediaFoundation/AMFReport.h"
 #include "AMDMediaFoundation/ComponentSettings.h"
+#include "Hardware/HEVCLevel.h"
 #include "Wendrix/HWVendors.h"
 
 #include <AMF/ComponentNames.h>
@@ -43,11 +44,8 @@ constexpr int32_t kMain = 0, kMain10 = 1;
 
 // 30 times the level.
 int64_t ToAMFLevel(int32_t level) {
-    constexpr int32_t kLevels[] = {10, 20, 21, 30, 31, 40, 41, 50, 51, 52, 60, 61, 62};
     constexpr int32_t kOtherwise = 41;
-    if (level == 32) // H.264's; HEVC has none between 3.1 and 4
-        level = 31;
-    return 3 * (std::ranges::count(kLevels, level) ? level : kOtherwise);
+    return 3 * Hardware::FindHEVCLevel(level).value_or(kOtherwise);
 }
 
 // Numbers of H.273; 0 for those that the encoder can't write.

@@ -41,8 +41,7 @@ CFHD_DecodedResolution ResolutionOf(int width, int fullWidth) {
 
 // Samples in RGB become Y'CbCr by the matrix that the host expects at this height.
 void SetColorSpace(CFHD_DecoderRef decoder, CFHD_MetadataRef metadata, int fullHeight) {
-    constexpr int kTallestSD = 576;
-    const uint32_t colorSpace = fullHeight <= kTallestSD ? 1 : 2;
+    const uint32_t colorSpace = fullHeight <= Cineform::kTallestSD ? 1 : 2;
     CFHD_SetActiveMetadata(decoder, metadata, CFHD_METADATA_COLOR_SPACE,
                            CFHD_METADATA_TYPE_UNSIGNED_LONG, &colorSpace, sizeof(colorSpace));
 }

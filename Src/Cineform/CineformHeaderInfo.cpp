@@ -13,7 +13,6 @@ using namespace quonmediatypes;
 
 namespace {
 
-constexpr int kTallestSD = 576;
 constexpr KrPixelFormat kNativeYCbCr = FourCharacterCode("@CFY");
 constexpr KrPixelFormat kNativeRGB = FourCharacterCode("@CFH");
 
@@ -74,7 +73,7 @@ void FillCineformHeaderInfo(const void* data, int32_t sampleBytes,
 
     if (header.encodedFormat == CFHD_ENCODED_FORMAT_RGB)
         formats.insert(formats.end(), {kPixelFormat_Argb.code, kPixelFormat_bgra.code});
-    else if (header.height > kTallestSD)
+    else if (header.height > Cineform::kTallestSD)
         formats.insert(formats.end(), {kPixelFormat_v211.code, kPixelFormat_yuy3.code});
     else
         formats.insert(formats.end(), {kPixelFormat_v210.code, kPixelFormat_yuy2.code});

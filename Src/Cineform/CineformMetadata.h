@@ -7,6 +7,9 @@
 
 namespace Wendrix::Cineform {
 
+// Pictures up to this height are in BT.601, higher ones in BT.709.
+inline constexpr int kTallestSD = 576;
+
 struct CloseMetadata {
     void operator()(CFHD_MetadataRef metadata) const { CFHD_CloseMetadata(metadata); }
 };

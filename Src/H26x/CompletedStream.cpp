@@ -1,27 +1,18 @@
 #include "H26x/CompletedStream.h"
 
 #include "H26x/StreamHeaders.h"
+#include "HEVCHeaders/StartCode.h"
 
 #include <algorithm>
 
 namespace Wendrix::H26x {
 
+using MfxHwH265Encode::FindStartCode;
+using MfxHwH265Encode::kStartCodeBytes;
+
 namespace {
 
-constexpr size_t kStartCode = 3;
-constexpr size_t kUnitBeginning = kStartCode + 3; // HEVC's header, and the slice's first byte
-
-// Behind the last byte when there is none.
-size_t FindStartCode(std::span<const uint8_t> bytes, size_t from) {
-    for (size_t i = from + 2; i < bytes.size();)
-        if (bytes[i] > 1)
-            i += 3;
-        else if (bytes[i] == 1 && bytes[i - 1] == 0 && bytes[i - 2] == 0)
-            return i - 2;
-        else
-            ++i;
-    return bytes.size();
-}
+constexpr size_t kUnitBeginning = kStartCodeBytes + 3; // HEVC's header, and the slice's first byte
 
 } // namespace
 
@@ -72,17 +63,17 @@ bool CompletedStream::Fill() {
 bool CompletedStream::IsPlace(std::span<const uint8_t> unit) const {
     constexpr int kSequenceSet = 7, kFirstKeyPicture = 16, kLastKeyPicture = 23;
     if (mIsH264)
-        return (unit[kStartCode] & 0x1F) == kSequenceSet;
-    const int type = unit[kStartCode] >> 1 & 0x3F;
-    const bool isFirstSlice = unit[kStartCode + 2] & 0x80;
+        return (unit[kStartCodeBytes] & 0x1F) == kSequenceSet;
+    const int type = unit[kStartCodeBytes] >> 1 & 0x3F;
+    const bool isFirstSlice = unit[kStartCodeBytes + 2] & 0x80;
     return type >= kFirstKeyPicture && type <= kLastKeyPicture && isFirstSlice;
 }
 
 // Behind the last byte when there is none.
 size_t CompletedStream::FindPlace(std::span<const uint8_t> bytes) const {
-    size_t at = FindStartCode(bytes, mHasMessages ? kStartCode : 0);
+    size_t at = FindStartCode(bytes, mHasMessages ? kStartCodeBytes : 0);
     while (at + kUnitBeginning <= bytes.size() && !IsPlace(bytes.subspan(at)))
-        at = FindStartCode(bytes, at + kStartCode);
+        at = FindStartCode(bytes, at + kStartCodeBytes);
     return at;
 }
 
@@ -110,7 +101,7 @@ bool CompletedStream::NextPiece() {
 }
 
 void CompletedStream::TakeSequenceSet(std::span<const uint8_t> bytes) {
-    std::span<const uint8_t> set = bytes.first(FindStartCode(bytes, kStartCode));
+    std::span<const uint8_t> set = bytes.first(FindStartCode(bytes, kStartCodeBytes));
     while (set.back() == 0) // belongs to the next start code
         set = set.first(set.size() - 1);
     mBegin += set.size();

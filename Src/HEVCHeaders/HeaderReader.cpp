@@ -2,9 +2,9 @@
 
 #include "HEVCHeaders/CheckedSyntax.h"
 #include "HEVCHeaders/ReferenceSetReader.h"
+#include "HEVCHeaders/StartCode.h"
 #include "HEVCHeaders/VideoUsabilityReader.h"
 
-#include <algorithm>
 #include <iterator>
 #include <utility>
 
@@ -13,12 +13,6 @@ namespace {
 
 // Blocks have 4 to 64 samples in a row: no more steps lie between two sizes.
 constexpr uint32_t kMostSizeSteps = 4;
-
-// The three bytes, or the end
-const uint8_t* FindStartCode(const uint8_t* from, const uint8_t* end) {
-    constexpr uint8_t kStartCode[] = {0, 0, 1};
-    return std::search(from, end, std::begin(kStartCode), std::end(kStartCode));
-}
 
 template<class Read>
 Status Answer(const Read& read) {
@@ -45,7 +39,7 @@ Status ReadUnit(BitstreamReader& reader, uint8_t type, Record& record,
     } while (header.nal_unit_type != type);
 
     // A set that was cut short must not go on into the next unit, nor into the zeros before it.
-    const uint8_t* unitEnd = FindStartCode(reader.current, reader.end);
+    const uint8_t* unitEnd = reader.current + FindStartCode({reader.current, reader.end});
     while (unitEnd != reader.end && unitEnd > reader.current && unitEnd[-1] == 0)
         --unitEnd;
     const uint8_t* const end = std::exchange(reader.end, unitEnd);
@@ -248,8 +242,8 @@ Status HeaderReader::ReadNALUHeader(BitstreamReader& reader, NALUnitHeaderWord& 
         // The last call may have stopped within a byte; start codes begin with one.
         const uint8_t* const from =
             reader.current + (reader.bitOffset > 0 && reader.current < reader.end);
-        const uint8_t* const code = FindStartCode(from, reader.end);
-        reader.current = code == reader.end ? code : code + 3;
+        const uint8_t* const code = from + FindStartCode({from, reader.end});
+        reader.current = code == reader.end ? code : code + kStartCodeBytes;
         reader.bitOffset = 0;
         if (reader.GetBit() != 0) // forbidden_zero_bit
             throw InvalidSyntax();

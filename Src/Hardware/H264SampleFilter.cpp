@@ -2,23 +2,20 @@
 
 #include "Hardware/H264Frames.h"
 #include "HEVCHeaders/BitstreamReader.h"
+#include "HEVCHeaders/StartCode.h"
 
 #include <algorithm>
-#include <string_view>
 
 namespace Wendrix::Hardware {
 
-using namespace std::string_view_literals;
 using MfxHwH265Encode::BitstreamReader;
 
 namespace {
 
 // What follows the next start code, to the sample's end; empty behind the last one.
 std::span<const uint8_t> FindUnit(std::span<const uint8_t> bytes) {
-    constexpr std::string_view kStartCode = "\0\0\1"sv;
-    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    const size_t start = text.find(kStartCode);
-    return start == text.npos ? bytes.first(0) : bytes.subspan(start + kStartCode.size());
+    const size_t code = MfxHwH265Encode::FindStartCode(bytes);
+    return bytes.subspan(std::min(code + MfxHwH265Encode::kStartCodeBytes, bytes.size()));
 }
 
 // Damage ends a header early: `read` changes nothing before it has all that it wants.

@@ -1,5 +1,6 @@
 #include "NvidiaCodec/EncodeRequest.h"
 
+#include "Hardware/HEVCLevel.h"
 #include "NvidiaCodec/EncoderReports.h"
 
 #include <algorithm>
@@ -47,13 +48,10 @@ EncodeRequest TakeCommon(const EncodeSettings& settings, const NV_ENC_GUID& code
     };
 }
 
-// Thirty times the level, from ten times. What HEVC doesn't have are H.264's levels: 3.2 and 4.2
-// get the one below, the others 5.2.
+// Thirty times the level, from ten times.
 int32_t ToHEVCLevel(int32_t level) {
-    constexpr int32_t kLevels[] = {10, 20, 21, 30, 31, 40, 41, 50, 51, 52, 60, 61, 62};
-    if (level == 32 || level == 42)
-        --level;
-    return std::ranges::count(kLevels, level) ? level * 3 : 156;
+    constexpr int32_t kOtherwise = 52;
+    return 3 * Hardware::FindHEVCLevel(level).value_or(kOtherwise);
 }
 
 int ChoosePreset(int32_t quality, int computeCapability, int32_t shorterSide) {

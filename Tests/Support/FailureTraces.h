@@ -4,6 +4,7 @@
 #include <quoncore/debug.h>
 
 #include <algorithm>
+#include <initializer_list>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -12,8 +13,38 @@
 
 class FailureTraces {
 public:
-    FailureTraces() {
-        SetLevels(true);
+    // Of everything that hosts call themselves.
+    FailureTraces()
+        : FailureTraces{"AnimationCodec",
+                        "CanonRawCodec",
+                        "CineformCodec",
+                        "DemoCodec",
+                        "DNxHDCodec",
+                        "H26xCodec",
+                        "HapCodec",
+                        "IntelVPLDecoder",
+                        "J2KCodec",
+                        "Jpeg2000Decode",
+                        "Jpeg2000Encode",
+                        "JPEGCodec",
+                        "MainConceptIntraDecompressor",
+                        "PNGCodec",
+                        "ProResCompressor",
+                        "ProResDirectDecompressor",
+                        "SonyRawDecoder",
+                        "SonyRawGPUDecoder",
+                        "Tarvel",
+                        "Vossel",
+                        "VPLDecoderWithMCDemux",
+                        "Wendrix"} {
+        for (const char* const category : {"SonyRawDecoder", "Wendrix"})
+            quoncore::debug::SetTraceLevel(category, 7);
+    }
+    // Of these categories alone. Hardware's aren't among the others: an export tells of its
+    // failures again.
+    FailureTraces(std::initializer_list<std::string_view> categories)
+        : mCategories(categories.begin(), categories.end()) {
+        SetLevels(5);
         quoncore::debug::SetTraceSink([this](int, std::string_view, std::string_view text) {
             const std::scoped_lock lock(mMutex);
             if (!IsNews(text))
@@ -22,7 +53,7 @@ public:
     }
     ~FailureTraces() {
         quoncore::debug::SetTraceSink({});
-        SetLevels(false);
+        SetLevels(0);
     }
     FailureTraces(const FailureTraces&) = delete;
     FailureTraces& operator=(const FailureTraces&) = delete;
@@ -37,38 +68,20 @@ private:
     // Some codecs tell at the same levels of what doesn't stop them.
     static bool IsNews(std::string_view text) {
         constexpr std::string_view kNews[] = {"Processing of Arri sample is complete",
-                                              "Found compatible GPU", "No compatible GPU",
-                                              "Error querying GPU", "Time taken for; video"};
+                                              "Found compatible GPU",
+                                              "No compatible GPU",
+                                              "Error querying GPU",
+                                              "Time taken for; video",
+                                              "Encoded "};
         return std::ranges::any_of(
             kNews, [text](std::string_view news) { return text.starts_with(news); });
     }
-    static void SetLevels(bool isOn) {
-        constexpr std::pair<const char*, int> kCategories[] = {{"AnimationCodec", 5},
-                                                               {"CanonRawCodec", 5},
-                                                               {"CineformCodec", 5},
-                                                               {"DemoCodec", 5},
-                                                               {"DNxHDCodec", 5},
-                                                               {"H26xCodec", 5},
-                                                               {"HapCodec", 5},
-                                                               {"IntelVPLDecoder", 5},
-                                                               {"J2KCodec", 5},
-                                                               {"Jpeg2000Decode", 5},
-                                                               {"Jpeg2000Encode", 5},
-                                                               {"JPEGCodec", 5},
-                                                               {"MainConceptIntraDecompressor", 5},
-                                                               {"PNGCodec", 5},
-                                                               {"ProResCompressor", 5},
-                                                               {"ProResDirectDecompressor", 5},
-                                                               {"SonyRawDecoder", 7},
-                                                               {"SonyRawGPUDecoder", 5},
-                                                               {"Tarvel", 5},
-                                                               {"Vossel", 5},
-                                                               {"VPLDecoderWithMCDemux", 5},
-                                                               {"Wendrix", 7}};
-        for (const auto& [category, level] : kCategories)
-            quoncore::debug::SetTraceLevel(category, isOn ? level : 0);
+    void SetLevels(int level) const {
+        for (const std::string& category : mCategories)
+            quoncore::debug::SetTraceLevel(category, level);
     }
 
+    const std::vector<std::string> mCategories;
     std::mutex mMutex;
     std::vector<std::string> mLines;
 };

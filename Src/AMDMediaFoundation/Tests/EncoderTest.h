@@ -4,10 +4,10 @@
 
 #include "AMFMachine.h"
 #include "EncodeTools.h"
+#include "FailureTraces.h"
 #include "Wendrix/EncoderManager.h"
 
 #include <quoncore/config.h>
-#include <quoncore/debug.h>
 #include <quoncore/modules.h>
 #include <quoncore/oscomponents.h>
 
@@ -29,25 +29,15 @@ public:
 // What the encoders report, in their codecs' categories and their own.
 class Reports {
 public:
-    Reports() {
-        SetLevel(5);
-        quoncore::debug::SetTraceSink(
-            [this](int, std::string_view, std::string_view text) { mText += text; });
+    std::string Take() {
+        std::string text;
+        for (const std::string& line : mTraces.Take())
+            text += line;
+        return text;
     }
-    ~Reports() {
-        SetLevel(0);
-        quoncore::debug::SetTraceSink({});
-    }
-    std::string Take() { return std::exchange(mText, {}); }
 
 private:
-    static void SetLevel(int level) {
-        for (const char* const category :
-             {"AMFEncoderImpl", "AMFEncoderImplH264", "AMFEncoderImplHEVC"})
-            quoncore::debug::SetTraceLevel(category, level);
-    }
-
-    std::string mText;
+    FailureTraces mTraces{"AMFEncoderImpl", "AMFEncoderImplH264", "AMFEncoderImplHEVC"};
 };
 
 class EncoderTest : protected AMFMachine, public CodecTest {

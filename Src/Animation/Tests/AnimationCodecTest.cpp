@@ -1,6 +1,6 @@
 #include "CodecTest.h"
+#include "FailureTraces.h"
 
-#include <quoncore/debug.h>
 #include <quoncore/modules.h>
 #include <Samples/FFmpegCodec.h>
 
@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cstring>
 #include <random>
-#include <utility>
 
 using namespace Samples;
 using namespace Wendrix;
@@ -208,19 +207,15 @@ TEST_F(AnimationCodec, DamagedFramesAreFailuresAndStayInTheirRows) {
         {"skip past the row",
          {0, 0, 0, 20, 0, 0, 127, 0, 127, 0, 127, 1, 1, 1, 1, 0xFF, 1, 0xFF, 1, 0xFF}},
     };
-    int reasons = 0;
-    quoncore::debug::SetTraceSink([&](int, std::string_view, std::string_view) { ++reasons; });
-    quoncore::debug::SetTraceLevel("AnimationCodec", 5);
+    FailureTraces traces;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         ASSERT_EQ(Begin(24, false), CodecErrorType::None);
         const Picture pixels(kPixelFormat_argb, kWidth, kHeight, 0x11);
         EXPECT_EQ(Decode(c.frame, pixels), CodecErrorType::Failed);
         EXPECT_EQ(pixels.Row(1)[0], 0x11);
-        EXPECT_EQ(std::exchange(reasons, 0), 1);
+        EXPECT_THAT(traces.Take(), testing::SizeIs(1));
     }
-    quoncore::debug::SetTraceLevel("AnimationCodec", 0);
-    quoncore::debug::SetTraceSink({});
     const Picture small(kPixelFormat_argb, kWidth, kHeight - 1);
     EXPECT_EQ(Decode(cases[6].frame, small), CodecErrorType::InvalidArgument);
     EXPECT_EQ(Decode({}, small), CodecErrorType::InvalidArgument);

@@ -1,9 +1,11 @@
 #include "CameraWitness.h"
+#include "FailureTraces.h"
 #include "Recording.h"
 
 #include <Calls/Calls.h>
 #include <Pelmora/Pelmora.h>
-#include <quoncore/debug.h>
+
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <climits>
@@ -193,21 +195,16 @@ TEST_F(CanonRawCodec, RefusesWhatItCantServe) {
     expectRefusal(recording, {kPixelFormat_Xrgb, 159, 120}, "width");
     expectRefusal(recording, {kPixelFormat_Xrgb, 20, 15}, "an eighth");
 
-    std::string trace;
-    quoncore::debug::SetTraceSink(
-        [&](int, std::string_view, std::string_view text) { trace += text; });
-    quoncore::debug::SetTraceLevel("CanonRawCodec", 1);
+    FailureTraces traces;
     for (Memory Recording::*part :
          {&Recording::clip1, &Recording::clip2, &Recording::frameMetadata})
         for (const Memory& metadata : {Memory(), ToMemory({}), ToMemory(Bytes(200))}) {
-            trace.clear();
             Recording damaged = recording;
             damaged.*part = metadata;
             expectRefusal(damaged, right, "metadata");
-            EXPECT_EQ(trace, "Cannot decode: invalid CanonRaw metadata\r\n");
+            EXPECT_THAT(traces.Take(),
+                        testing::ElementsAre("Cannot decode: invalid CanonRaw metadata\r\n"));
         }
-    quoncore::debug::SetTraceLevel("CanonRawCodec", 0);
-    quoncore::debug::SetTraceSink({});
 
     EXPECT_EQ(Decode(recording, right), CodecErrorType::None);
     KPixHand pixels = right.Handle(), none = nullptr;

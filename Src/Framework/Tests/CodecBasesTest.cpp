@@ -1,6 +1,5 @@
+#include "FailureTraces.h"
 #include "Wendrix/CodecFactory.h"
-
-#include <quoncore/debug.h>
 
 #include <gtest/gtest.h>
 
@@ -27,17 +26,7 @@ struct ThrowingDecompressor : DecompressorBase {
 
 class CodecBases : public testing::Test {
 protected:
-    CodecBases() {
-        quoncore::debug::SetTraceLevel("Wendrix", 5);
-        quoncore::debug::SetTraceSink(
-            [this](int, std::string_view, std::string_view text) { mTraces.emplace_back(text); });
-    }
-    ~CodecBases() override {
-        quoncore::debug::SetTraceSink({});
-        quoncore::debug::SetTraceLevel("Wendrix", 0);
-    }
-
-    std::vector<std::string> mTraces;
+    FailureTraces mTraces{"Wendrix"};
 };
 
 } // namespace
@@ -82,7 +71,7 @@ TEST_F(CodecBases, WhatACodecDoesNotImplementAnswersFailure) {
 
     EXPECT_FALSE(decompressor->DecompressToVideoFrame(nullptr, "", 1, {}));
     constexpr size_t kReserved = 3; // which no host calls
-    EXPECT_EQ(mTraces.size(),
+    EXPECT_EQ(mTraces.Take().size(),
               std::size(compressorAnswers) - kReserved + std::size(decompressorAnswers) + 1);
     EXPECT_TRUE(decompressor->Initialize());
     EXPECT_FALSE(decompressor->SupportsSharedContext());
@@ -112,7 +101,7 @@ TEST_F(CodecBases, WhatADecodeThrowsBecomesAnAnswerThatIsReportedOnce) {
         "", 1, 1, 1, {}, pixels, {});
     EXPECT_EQ(answer, CodecErrorType::Exception);
     EXPECT_EQ(calls, 1);
-    EXPECT_EQ(mTraces, std::vector<std::string>(2, "damaged\r\n"));
+    EXPECT_EQ(mTraces.Take(), std::vector<std::string>(2, "damaged\r\n"));
 
     const auto throwOnce = [&](CodecErrorType, KPixHand) {
         ++calls;

@@ -1,8 +1,7 @@
+#include "FailureTraces.h"
 #include "Framework/BuiltInCodec.h"
 
-#include <quoncore/debug.h>
-
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <atomic>
 #include <stdexcept>
@@ -86,18 +85,14 @@ TEST(CodecFactory, FailedCodecsLeaveNothingBehind) {
 }
 
 TEST(CodecFactory, MissingCodecsAreTracedOnce) {
-    std::string traced;
-    quoncore::debug::SetTraceLevel("CodecFactory", 5);
-    quoncore::debug::SetTraceSink(
-        [&traced](int, std::string_view, std::string_view text) { traced += text; });
+    FailureTraces traces{"CodecFactory"};
     std::shared_ptr<DecompressorBase> decompressor;
     std::shared_ptr<CompressorBase> compressor;
     CodecFactory::MakeDecompressor(CodecType(CodecCode("no\1x")), decompressor, CodecVendor::Intel);
     CodecFactory::MakeCompressor(CodecType(CodecCode("none")), compressor);
-    quoncore::debug::SetTraceSink({});
-    quoncore::debug::SetTraceLevel("CodecFactory", 0);
-    EXPECT_EQ(traced, "no decompressor of type 'no?x' by vendor 1\r\n"
-                      "no compressor of type 'none'\r\n");
+    EXPECT_THAT(traces.Take(),
+                testing::ElementsAre("no decompressor of type 'no?x' by vendor 1\r\n",
+                                     "no compressor of type 'none'\r\n"));
 }
 
 TEST(CodecFactory, BuiltInCodecsServeEveryVendorUntilOneIsRegistered) {

@@ -1,6 +1,7 @@
 #include "Framework/FailureReport.h"
 
-#include <quoncore/debug.h>
+#include "FailureTraces.h"
+
 #include <quoncore/logging.h>
 
 #include <gmock/gmock.h>
@@ -14,10 +15,7 @@ using testing::HasSubstr;
 TEST(FailureReport, GoesToLogAndTrace) {
     std::optional<quoncore::logging::LogMessage> logged;
     quoncore::logging::SetLogSink([&](const auto& message) { logged = message; });
-    std::string traced;
-    quoncore::debug::SetTraceSink(
-        [&](int, std::string_view, std::string_view line) { traced += line; });
-    quoncore::debug::SetTraceLevel("Decoder", 5);
+    FailureTraces traces{"Decoder"};
 
     ReportFailure({"Decoder", 5}, "Failed to open", {{"CUDAError ", uint64_t(999)}});
     ASSERT_TRUE(logged);
@@ -25,11 +23,10 @@ TEST(FailureReport, GoesToLogAndTrace) {
     EXPECT_EQ(logged->text, "Failed to open");
     EXPECT_EQ(logged->values, (decltype(logged->values){{"CUDAError ", "999"}}));
     EXPECT_THAT(logged->file, HasSubstr("FailureReportTest"));
-    EXPECT_EQ(traced, "Failed to open, CUDAError : 999\r\n");
+    EXPECT_THAT(traces.Take(), testing::ElementsAre("Failed to open, CUDAError : 999\r\n"));
 
     ReportFailure({"Decoder", 3, true}, "No frame", {{"Expression", false}});
     EXPECT_EQ(logged->values.front().second, "false");
     EXPECT_FALSE(logged->stack.empty());
     quoncore::logging::SetLogSink({});
-    quoncore::debug::SetTraceSink({});
 }

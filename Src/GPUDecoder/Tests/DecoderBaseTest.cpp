@@ -1,10 +1,12 @@
+#include "FailureTraces.h"
 #include "GPUDecoding.h"
 
-#include <quoncore/debug.h>
 #include <quoncore/exceptions.h>
 #include <Tarvel/FrameCache.h>
 
 #include <boost/rational.hpp>
+
+#include <gmock/gmock.h>
 
 #include <stdexcept>
 #include <vector>
@@ -152,13 +154,11 @@ TEST_F(GPUDecoding, RefusesWithoutAnOutput) {
     const VideoFrameRef before = MakeSource();
     VideoFrameRef output = before;
     DecoderBaseTest decoder(device);
-    int reasons = 0;
-    quoncore::debug::SetTraceLevel("GPU264Decode", 4);
-    quoncore::debug::SetTraceSink([&](int, std::string_view, std::string_view) { ++reasons; });
+    FailureTraces traces{"GPU264Decode"};
     const auto refuse = [&](const VideoFrameRef& group, const Wanted& wanted = {}) {
-        reasons = 0;
+        traces.Take();
         const int32_t answer = Decode(decoder, group, output, wanted);
-        EXPECT_EQ(reasons, 1);
+        EXPECT_THAT(traces.Take(), testing::SizeIs(1));
         EXPECT_EQ(output, before);
         return answer;
     };
@@ -184,8 +184,6 @@ TEST_F(GPUDecoding, RefusesWithoutAnOutput) {
     device->Unregister();
     device.reset();
     EXPECT_EQ(refuse(source), kFailed);
-    quoncore::debug::SetTraceSink({});
-    quoncore::debug::SetTraceLevel("GPU264Decode", 0);
 }
 
 TEST_F(GPUDecoding, DecodesAGroupOnce) {

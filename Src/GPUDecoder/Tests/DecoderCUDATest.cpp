@@ -1,5 +1,7 @@
 #include "GPUDecoder/DecoderCUDA.h"
 
+#include "FailureTraces.h"
+
 #include <Dravik/SoftwareDevice.h>
 #include <FFmpegBridge/VideoSamples.h>
 #include <NvidiaVideoSDK/DecodeLibrary.h>
@@ -9,7 +11,7 @@
 #include <Samples/GroupDecoding.h>
 #include <Tarvel/GPUFrames.h>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <future>
 #include <optional>
@@ -174,14 +176,10 @@ TEST(DecoderCUDA, TellsWhichStreamsADeviceDecodes) {
 
     EXPECT_TRUE(Decoder::IsDecoderAvailable(old.device));
     EXPECT_FALSE(Decoder::IsDecoderAvailable(other.device));
-    int reasons = 0;
-    quoncore::debug::SetTraceLevel("GPU264Decode", 4);
-    quoncore::debug::SetTraceSink([&](int, std::string_view, std::string_view) { ++reasons; });
+    FailureTraces traces{"GPU264Decode"};
     EXPECT_EQ(Decoder::GetOrCreateDeviceDecoder(other.device), nullptr);
     EXPECT_EQ(Decoder::GetOrCreateDeviceDecoder(nullptr), nullptr);
-    EXPECT_EQ(reasons, 2);
-    quoncore::debug::SetTraceSink({});
-    quoncore::debug::SetTraceLevel("GPU264Decode", 0);
+    EXPECT_THAT(traces.Take(), testing::SizeIs(2));
 }
 
 TEST(DecoderCUDA, FramesHaveTheFormatOfTheVideo) {

@@ -1,15 +1,16 @@
 #include "CodecTest.h"
+#include "FailureTraces.h"
 
-#include <quoncore/debug.h>
 #include <Samples/FFmpegCodec.h>
 #include <Samples/MovingPicture.h>
+
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <map>
 #include <random>
-#include <utility>
 
 using namespace Samples;
 using namespace Wendrix;
@@ -212,16 +213,12 @@ TEST_F(HapCodec, AFailureLeavesThePixelsAlone) {
     };
     const Picture pixels(kPixelFormat_bgra, kWidth, kHeight);
     const Bytes before = pixels.Contents();
-    int reasons = 0;
-    quoncore::debug::SetTraceSink([&](int, std::string_view, std::string_view) { ++reasons; });
-    quoncore::debug::SetTraceLevel("HapCodec", 5);
+    FailureTraces traces;
     for (const auto& [name, frame, width, height] : cases) {
         EXPECT_EQ(Decode(frame, width, height, pixels), CodecErrorType::Failed) << name;
         EXPECT_EQ(pixels.Contents(), before) << name;
-        EXPECT_EQ(std::exchange(reasons, 0), 1) << name;
+        EXPECT_THAT(traces.Take(), testing::SizeIs(1)) << name;
     }
-    quoncore::debug::SetTraceLevel("HapCodec", 0);
-    quoncore::debug::SetTraceSink({});
 
     const Bytes frame = Section(0xAB, colors);
     KPixHand handle = pixels.Handle(), none = nullptr;

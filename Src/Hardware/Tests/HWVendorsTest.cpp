@@ -82,8 +82,8 @@ TEST_F(HWVendors, DriversNeedAccelerationAndAUsableDevice) {
 }
 
 TEST_F(HWVendors, AnEvaluatorCanVouchForADriver) {
-    bool answer = true;
-    RegisterHWDriverEvaluator(CodecVendor::Intel, [&answer] { return answer; });
+    static bool answer = true; // the evaluator stays for the tests that follow in this process
+    RegisterHWDriverEvaluator(CodecVendor::Intel, [] { return answer; });
     RegisterHWDriverEvaluator(CodecVendor::Intel, [] { return false; }); // too late
     EXPECT_FALSE(IsIntelDriverAvailable());                              // no acceleration
     Pelmora::ForceGPUAcceleration(true);

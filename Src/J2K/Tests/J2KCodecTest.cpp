@@ -1,12 +1,14 @@
 #include "J2K/J2KCodec.h"
 
 #include "CodecTest.h"
+#include "FailureTraces.h"
 
 #include <Calls/Calls.h>
-#include <quoncore/debug.h>
 #include <Samples/FFmpegCodec.h>
 #include <Samples/MovingPicture.h>
 #include <Tarvel/KPix.h>
+
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <cstring>
@@ -221,34 +223,22 @@ TEST_F(J2KCodec, OnlySoundFramesPass) {
         {"Inconsistent image dimensions, inWidth: 60, inHeight: 42, headerWidth: 61, "
          "headerHeight: 42\r\n",
          WithHeader(frame, [](auto& header) { ++header.width; })},
-        {nullptr, WithHeader(frame, [](auto& header) { ++header.codestreamSize; })},
-        {nullptr, WithHeader(frame, [](auto& header) { header.codestreamSize = ~uint64_t(0); })},
-        {nullptr, WithHeader(frame, [](auto& header) { header.codestreamSize /= 2; })},
+        {"", WithHeader(frame, [](auto& header) { ++header.codestreamSize; })},
+        {"", WithHeader(frame, [](auto& header) { header.codestreamSize = ~uint64_t(0); })},
+        {"", WithHeader(frame, [](auto& header) { header.codestreamSize /= 2; })},
     };
-    std::vector<std::string> traces;
-    quoncore::debug::SetTraceSink(
-        [&](int, std::string_view, std::string_view text) { traces.emplace_back(text); });
-    for (const char* category : {"J2KCodec", "Jpeg2000Decode"})
-        quoncore::debug::SetTraceLevel(category, 5);
+    FailureTraces traces;
     const Picture untouched(kPixelFormat_bgra, kWidth, kHeight);
     for (const auto& [trace, damaged] : cases) {
-        traces.clear();
         EXPECT_EQ(Decode(damaged, untouched), Failed);
-        EXPECT_EQ(traces.size(), 1u);
-        if (trace) {
-            EXPECT_EQ(traces.front(), trace);
-        }
+        EXPECT_THAT(traces.Take(), testing::ElementsAre(testing::StartsWith(trace)));
     }
     for (const Bytes& damaged : {cases[1].frame, cases[4].frame,
                                  WithHeader(frame, [](auto& header) { header.height = 60000; }),
                                  WithHeader(frame, [](auto& header) { header.pixelFormat = 0; })}) {
-        traces.clear();
         EXPECT_FALSE(DecodeToFrame(damaged));
-        EXPECT_EQ(traces.size(), 1u);
+        EXPECT_THAT(traces.Take(), testing::SizeIs(1));
     }
-    for (const char* category : {"J2KCodec", "Jpeg2000Decode"})
-        quoncore::debug::SetTraceLevel(category, 0);
-    quoncore::debug::SetTraceSink({});
 
     // Later frames are looked at, too.
     const Picture result(kPixelFormat_bgra, kWidth, kHeight);

@@ -1,7 +1,9 @@
 #include "CodecTest.h"
+#include "FailureTraces.h"
 
-#include <quoncore/debug.h>
 #include <TestSupport/CountThreads.h>
+
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <cmath>
@@ -45,7 +47,7 @@ Bytes MakeImage(const std::string& encoder, const std::string& picture = "testsr
 
 Bytes::iterator Find(Bytes& image, uint8_t marker) {
     const uint8_t bytes[] = {0xFF, marker};
-    const auto found = std::ranges::search(image, bytes).begin();
+    const auto found = std::search(image.begin(), image.end(), std::begin(bytes), std::end(bytes));
     EXPECT_NE(found, image.end());
     return found;
 }
@@ -212,19 +214,13 @@ TEST_F(JPEGCodec, RefusesWhatItCannotDecode) {
         {"half a frame", cut, kPixelFormat_bgrx, kPixelFormat_bgrx, CodecErrorType::Exception,
          "eJexJPEGErrorDataEndsEarly"},
     };
-    std::string trace;
-    quoncore::debug::SetTraceLevel("JPEGCodec", 5);
-    quoncore::debug::SetTraceSink(
-        [&](int, std::string_view, std::string_view text) { trace += text; });
+    FailureTraces traces;
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        trace.clear();
         const Picture pixels(c.bufferFormat, kWidth, kHeight);
         EXPECT_EQ(Decode(c.image, c.format, pixels), c.answer);
-        EXPECT_EQ(trace, std::string(c.trace) + "\r\n");
+        EXPECT_THAT(traces.Take(), testing::ElementsAre(std::string(c.trace) + "\r\n"));
     }
-    quoncore::debug::SetTraceSink({});
-    quoncore::debug::SetTraceLevel("JPEGCodec", 0);
     // The library was ended properly: the next frame decodes.
     EXPECT_EQ(Decode(image, kPixelFormat_bgrx, Picture(kPixelFormat_bgrx, kWidth, kHeight)),
               CodecErrorType::None);

@@ -1,9 +1,11 @@
+#include "FailureTraces.h"
 #include "KakaduFrames.h"
 
 #include <Calls/Calls.h>
 #include <Plexar/Color.h>
 #include <Plexar/Convert.h>
-#include <quoncore/debug.h>
+
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <cstring>
@@ -164,14 +166,10 @@ TEST_F(KakaduDecompression, PicturesStayWithinTheRequest) {
     Begin(kWidth, kHeight);
     const Bytes frame = Encode(film);
     const Picture narrow(kPixelFormat_bgra, kWidth - 1, kHeight);
-    std::string trace;
-    quoncore::debug::SetTraceSink(
-        [&](int, std::string_view, std::string_view text) { trace = text; });
-    quoncore::debug::SetTraceLevel("Jpeg2000Decode", 5);
+    FailureTraces traces;
     EXPECT_EQ(Decode(frame, narrow), FrameTooShort);
-    quoncore::debug::SetTraceLevel("Jpeg2000Decode", 0);
-    quoncore::debug::SetTraceSink({});
-    EXPECT_EQ(trace, "JPEG 2000 decode size mismatch: (60, 42) vs. (59, 42)\r\n");
+    EXPECT_THAT(traces.Take(),
+                testing::ElementsAre("JPEG 2000 decode size mismatch: (60, 42) vs. (59, 42)\r\n"));
     EXPECT_EQ(narrow.Contents(), Picture(kPixelFormat_bgra, kWidth - 1, kHeight).Contents());
 
     // A smaller picture takes the top left and leaves the rest.
@@ -296,20 +294,13 @@ TEST_F(KakaduDecompression, TracesTheReasonOfTheSDK) {
                  {withoutTiles, "The codestream has no image"},
                  {{frame.begin(), frame.begin() + long(frame.size() / 2)},
                   "inconsistent with stream length"}};
-    std::vector<std::string> traces;
-    quoncore::debug::SetTraceSink(
-        [&](int, std::string_view, std::string_view text) { traces.emplace_back(text); });
-    quoncore::debug::SetTraceLevel("Jpeg2000Decode", 5);
+    FailureTraces traces;
     const Picture picture(kPixelFormat_bgra, kWidth, kHeight);
     Begin(kWidth, kHeight);
     for (const auto& [damaged, reason] : cases) {
-        traces.clear();
         EXPECT_EQ(Decode(damaged, picture), Exception);
-        ASSERT_EQ(traces.size(), 1u);
-        EXPECT_NE(traces[0].find(reason), std::string::npos) << traces[0];
+        EXPECT_THAT(traces.Take(), testing::ElementsAre(testing::HasSubstr(reason)));
     }
-    quoncore::debug::SetTraceLevel("Jpeg2000Decode", 0);
-    quoncore::debug::SetTraceSink({});
 }
 
 // Hosts may begin anew for every frame: the threads stay.

@@ -1,7 +1,5 @@
 #include "Decodes.h"
 
-#include <quoncore/debug.h>
-
 #include <gmock/gmock.h>
 
 namespace Decodes {
@@ -10,14 +8,11 @@ using namespace FFmpegBridge;
 using namespace Wendrix;
 
 DecoderTest::DecoderTest(const SDKGeneration& wanted)
-    : generation(wanted), mMachine({.driver = wanted.driver}) {
-    ForgetNvidiaDecoderLibrary();                                  // another machine's
-    quoncore::debug::SetTraceLevel(wanted.sdk.decoderCategory, 5); // as hosts are told to
-    quoncore::debug::SetTraceSink([this](int, std::string_view, std::string_view) { ++traces; });
+    : generation(wanted), traces{wanted.sdk.decoderCategory}, mMachine({.driver = wanted.driver}) {
+    ForgetNvidiaDecoderLibrary(); // another machine's
 }
 
 DecoderTest::~DecoderTest() {
-    quoncore::debug::SetTraceSink({});
     Calls::Reset();
     EXPECT_THAT(Calls::AliveCounts(), testing::IsEmpty());
 }

@@ -7,6 +7,7 @@
 
 #include <Calls/Calls.h>
 #include <DecodeTools.h>
+#include <FailureTraces.h>
 #include <NvidiaVideoSDK/Machine.h>
 
 #include <span>
@@ -57,7 +58,7 @@ protected:
 
     const SDKGeneration& generation;
     std::vector<Completed> completed; // of the last run
-    int traces = 0;                   // of failures
+    FailureTraces traces;
 
 private:
     NvidiaVideoSDK::Machine mMachine;

@@ -7,6 +7,7 @@
 
 #include <Calls/Calls.h>
 #include <EncodeTools.h>
+#include <FailureTraces.h>
 #include <NvidiaVideoSDK/EncodeLibrary.h>
 #include <NvidiaVideoSDK/Machine.h>
 
@@ -14,20 +15,7 @@
 
 class EncoderMachine : public testing::TestWithParam<SDKGeneration> {
 protected:
-    EncoderMachine() {
-        using namespace quoncore::debug;
-        for (const std::string_view category :
-             {std::string_view(Wendrix::NvidiaCodec::kNvidiaSdkV12.encoderCategory),
-              std::string_view(Wendrix::NvidiaCodec::kNvidiaSdkV13.encoderCategory),
-              std::string_view("NvidiaCodec"), std::string_view("EncoderNvidia")})
-            SetTraceLevel(category, 5);
-        SetTraceSink([this](int, std::string_view, std::string_view text) {
-            if (!text.starts_with("Encoded ")) // how fast it was
-                refusals.emplace_back(text);
-        });
-    }
     ~EncoderMachine() override {
-        quoncore::debug::SetTraceSink({});
         Calls::Reset();
         EXPECT_THAT(Calls::AliveCounts(), testing::IsEmpty());
     }
@@ -63,7 +51,9 @@ private:
 
 protected:
     const std::string path = mFile.Path(); // of an empty file
-    std::vector<std::string> refusals;     // as traced
+    FailureTraces refusals{Wendrix::NvidiaCodec::kNvidiaSdkV12.encoderCategory,
+                           Wendrix::NvidiaCodec::kNvidiaSdkV13.encoderCategory, "NvidiaCodec",
+                           "EncoderNvidia"};
 };
 
 #define FOR_BOTH_GENERATIONS(suite)                                                                \

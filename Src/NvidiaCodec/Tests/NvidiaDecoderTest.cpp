@@ -294,10 +294,10 @@ TEST_P(NvidiaDecoders, SamplesWithoutAPicture) {
     const Frame frame(kPixelFormat_nv12, kWidth, kHeight);
     const auto expectAnswer = [&](std::span<const uint8_t> sample, NvidiaDecoder& decoder,
                                   CodecErrorType answer) {
-        traces = 0;
+        traces.Take();
         EXPECT_EQ(Decode(decoder, sample, frame), answer);
         EXPECT_EQ(completed, (std::vector<Completed>{{answer, frame.Handle()}}));
-        EXPECT_EQ(traces, answer == CodecErrorType::None ? 0 : 1);
+        EXPECT_THAT(traces.Take(), testing::SizeIs(answer == CodecErrorType::None ? 0 : 1));
     };
     const auto idle = Make(CodecType::HEVC);
     KPixHand output = frame.Handle();
@@ -438,10 +438,10 @@ TEST_P(NvidiaDecoders, RefusesWhatTheCardCantDo) {
         {160, 90, {}, CodecErrorType::Failed},
     };
     for (const auto& [width, height, format, answer] : cases) {
-        traces = 0;
+        traces.Take();
         EXPECT_EQ(decoder->BeginDecompression(width, height, format, {}, {}), answer)
             << width << " x " << height << ' ' << format;
-        EXPECT_EQ(traces, answer == CodecErrorType::None ? 0 : 1);
+        EXPECT_THAT(traces.Take(), testing::SizeIs(answer == CodecErrorType::None ? 0 : 1));
         const int count = GetHWDecoderCount(CodecVendor::NVIDIA, false) +
                           GetHWDecoderCount(CodecVendor::NVIDIA, true);
         EXPECT_EQ(count, answer == CodecErrorType::None ? 1 : 0);
@@ -588,12 +588,13 @@ TEST_P(NvidiaDecoders, AnyCallOfTheDriverMayFail) {
             SCOPED_TRACE(entry + ", call " + std::to_string(call));
             Calls::Reset();
             Calls::Fail(entry, {.call = call});
-            traces = 0;
+            traces.Take();
             const CodecErrorType answer = run();
             const auto refused = std::ranges::count_if(completed, [](const Completed& frame) {
                 return frame.answer != CodecErrorType::None;
             });
-            EXPECT_EQ(traces, completed.empty() ? answer != CodecErrorType::None : refused);
+            EXPECT_EQ(traces.Take().size(),
+                      completed.empty() ? answer != CodecErrorType::None : refused);
             const bool isLastScope = entry.starts_with("cuCtxP") && call == count;
             if (harmless.contains(entry) || isLastScope)
                 EXPECT_EQ(answer, CodecErrorType::None);

@@ -87,11 +87,11 @@ TEST_P(NvidiaEncodeFailures, EveryEntryMayFailOnce) {
             SCOPED_TRACE(entry + (isLast ? ", last call" : ", first call"));
             Calls::Reset();
             Calls::Fail(entry, {.call = isLast ? count : 1});
-            refusals.clear();
+            refusals.Take();
             const int32_t answer = EncodeTools::Encode(*encoder, settings, kPictures);
             EXPECT_EQ(answer, isLast ? answers.atLastCall : answers.atFirstCall);
             if (answer != 0) {
-                EXPECT_THAT(refusals, testing::SizeIs(1));
+                EXPECT_THAT(refusals.Take(), testing::SizeIs(1));
             }
             EXPECT_TRUE(encoder->IsAvailable());
             EXPECT_THAT(Calls::AliveCounts(), testing::IsEmpty());
@@ -131,9 +131,9 @@ TEST_P(NvidiaEncodeFailures, DriversWithoutAFittingEncoderLibrary) {
     constexpr const char* kName = NvidiaVideoSDK::kEncodeLibraryName;
     const auto expectStatus = [this](int32_t status, const NvidiaGeneration& generation) {
         EncoderNvidiaH264 encoder(generation);
-        refusals.clear();
+        refusals.Take();
         EXPECT_EQ(encoder.Initialize(), status);
-        EXPECT_THAT(refusals, testing::SizeIs(1));
+        EXPECT_THAT(refusals.Take(), testing::SizeIs(1));
         EXPECT_EQ(ModuleLoadCount(kName), 0u);
         EXPECT_EQ(encoder.Terminate(), 0);
     };

@@ -197,18 +197,18 @@ TEST_P(NvidiaEncoder, RefusesSettingsThatTheCardCannotDo) {
         const auto settings = MakeSettings(HwAccCodecType::H264, path);
         c.change(*settings);
         ASSERT_EQ(encoder->PutSettings(settings), 0);
-        refusals.clear();
+        refusals.Take();
         EXPECT_EQ(encoder->StartEncode(), EncoderStatus::kFailed) << c.name;
-        EXPECT_THAT(refusals, testing::SizeIs(1)) << c.name;
+        EXPECT_THAT(refusals.Take(), testing::SizeIs(1)) << c.name;
         EXPECT_TRUE(encoder->IsAvailable());
         EXPECT_EQ(encoder->FinishEncode(), 0);
     }
     EXPECT_EQ(encoder->StartEncode(), EncoderStatus::kFailed) << "settings serve one start";
-    refusals.clear();
+    refusals.Take();
     EXPECT_EQ(encoder->PutSettings(MakeSettings(HwAccCodecType::HEVC, path)),
               EncoderStatus::kWrongState);
     EXPECT_EQ(encoder->PutSettings(nullptr), EncoderStatus::kWrongState);
-    EXPECT_THAT(refusals, testing::SizeIs(2));
+    EXPECT_THAT(refusals.Take(), testing::SizeIs(2));
     EXPECT_EQ(EncodeTools::Encode(*encoder, MakeSettings(HwAccCodecType::H264, path), 5), 0);
     ExpectFilm(5, false);
 }
@@ -236,14 +236,14 @@ TEST_P(NvidiaEncoder, ARunningSessionKeepsItsSettingsAndRefusesOtherPictures) {
         {pixels, rowBytes, kWidth - 2, kHeight}, {pixels, rowBytes, kWidth, kHeight + 2},
     };
     for (int i = 0; i < 8; ++i) {
-        refusals.clear();
+        refusals.Take();
         for (const auto& r : refused)
             EXPECT_EQ(encoder->PushSingleFrame(r.pixels, r.rowBytes, r.width, r.height),
                       EncoderStatus::kWrongState);
         EXPECT_EQ(encoder->PutSettings(MakeSettings(HwAccCodecType::HEVC, "/nowhere/film.bin")),
                   EncoderStatus::kWrongState);
         EXPECT_EQ(encoder->StartEncode(), EncoderStatus::kWrongState);
-        EXPECT_THAT(refusals, testing::SizeIs(std::size(refused) + 2));
+        EXPECT_THAT(refusals.Take(), testing::SizeIs(std::size(refused) + 2));
         EXPECT_EQ(encoder->Initialize(), 0) << "as when the manager registers it again";
         EXPECT_EQ(EncodeTools::Push(*encoder, EncodeTools::DrawPicture(*settings, i)), 0);
     }
@@ -279,7 +279,7 @@ TEST_P(NvidiaEncoder, TwoOfAGenerationAtATime) {
     EXPECT_EQ(create(second, HwAccCodecType::HEVC), 0);
     EXPECT_EQ(create(third, HwAccCodecType::H264), EncoderStatus::kWrongState);
     EXPECT_EQ(third, nullptr);
-    EXPECT_THAT(refusals, testing::SizeIs(2));
+    EXPECT_THAT(refusals.Take(), testing::SizeIs(2));
     first.reset();
     EXPECT_EQ(create(third, HwAccCodecType::H264), 0);
     EXPECT_EQ(second->Terminate(), 0); // somebody still has it, but nothing of the card's

@@ -5,9 +5,9 @@
 #include <CUDA/Driver.h>
 #include <DecodeTools.h>
 #include <EncodeTools.h>
+#include <FailureTraces.h>
 #include <NvidiaVideoSDK/DecodeLibrary.h>
 #include <NvidiaVideoSDK/Machine.h>
-#include <quoncore/debug.h>
 
 #include <gmock/gmock.h>
 
@@ -79,9 +79,7 @@ TEST_P(NvidiaMachines, OneGenerationRegistersAndWorksWhereItCan) {
     EXPECT_THAT(skipped, testing::UnorderedElementsAreArray(isV13 ? v12 : v13));
 
     const bool isWhole = GetParam().driver && GetParam().missingEntry.empty();
-    int refusals = 0;
-    quoncore::debug::SetTraceLevel("NvidiaDecoder" + GetParam().registered, 5);
-    quoncore::debug::SetTraceSink([&](int, std::string_view, std::string_view) { ++refusals; });
+    FailureTraces refusals{"NvidiaDecoder" + GetParam().registered};
     for (const CodecType type : {CodecType::H264, CodecType::AVC, CodecType::M4V,
                                  CodecType::AVCIntra, CodecType::HEVC, CodecType::HEVCIntra}) {
         std::shared_ptr<DecompressorBase> decoder;
@@ -90,8 +88,7 @@ TEST_P(NvidiaMachines, OneGenerationRegistersAndWorksWhereItCan) {
                   isWhole ? CodecErrorType::None : CodecErrorType::Failed);
         EXPECT_EQ(decoder != nullptr, isWhole);
     }
-    EXPECT_EQ(refusals, isWhole ? 0 : 6);
-    quoncore::debug::SetTraceSink({});
+    EXPECT_THAT(refusals.Take(), testing::SizeIs(isWhole ? 0 : 6));
     // Nothing stays loaded of a library that lacks something.
     if (!isWhole) {
         EXPECT_EQ(ModuleLoadCount("nvcuda.dll"), 0u);

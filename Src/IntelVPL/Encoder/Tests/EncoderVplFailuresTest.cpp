@@ -1,4 +1,5 @@
 #include "EncoderVplTest.h"
+#include "FailureTraces.h"
 #include "IntelVPL/Encoder/EncoderVplH264.h"
 #include "IntelVPL/Encoder/EncoderVplHEVC.h"
 
@@ -46,12 +47,9 @@ protected:
 };
 
 TEST(EncoderVpl, GoesThroughItsStates) {
-    constexpr char kCategory[] = "EncoderHEVCState";
-    int traces = 0;
-    quoncore::debug::SetTraceLevel(kCategory, 5);
-    quoncore::debug::SetTraceSink([&](int, std::string_view, std::string_view) { ++traces; });
+    FailureTraces traces{"EncoderHEVCState"};
     const auto isRefused = [&](int32_t answer) {
-        return answer == kFailed && std::exchange(traces, 0) == 1;
+        return answer == kFailed && traces.Take().size() == 1;
     };
     EncoderVplHEVC encoder;
     EXPECT_EQ(encoder.GetCodecType(), kHEVC);
@@ -69,9 +67,7 @@ TEST(EncoderVpl, GoesThroughItsStates) {
     EXPECT_EQ(encoder.Terminate(), 0);
     EXPECT_TRUE(isRefused(encoder.FinishEncode()));
     EXPECT_EQ(encoder.Initialize(), 0);
-    EXPECT_EQ(traces, 0);
-    quoncore::debug::SetTraceSink({});
-    quoncore::debug::SetTraceLevel(kCategory, 0);
+    EXPECT_THAT(traces.Take(), testing::IsEmpty());
 }
 
 TEST_F(EncoderVplFailures, SettingsAreRefused) {
