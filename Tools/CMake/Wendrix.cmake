@@ -27,7 +27,8 @@ if(WENDRIX_WERROR)
     add_compile_options(-Werror)
 endif()
 if(WENDRIX_SANITIZE)
-    add_compile_options(-fsanitize=${WENDRIX_SANITIZE} -fno-omit-frame-pointer)
+    add_compile_options(-fsanitize=${WENDRIX_SANITIZE} -fno-omit-frame-pointer
+        -g1) # reports name functions and lines; more takes a quarter of the build's time
     add_link_options(-fsanitize=${WENDRIX_SANITIZE})
     # What they add hides from GCC where a value is set.
     add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
@@ -75,6 +76,7 @@ endfunction()
 function(wendrix_static_library name)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK")
     add_library(${name} STATIC ${arg_SOURCES})
+    wendrix_use_precompiled(StandardHeaders ${name})
     target_include_directories(${name} PUBLIC Inc PRIVATE Src)
     target_link_libraries(${name} PUBLIC ${arg_LINK} PRIVATE Threads::Threads)
 endfunction()
@@ -84,6 +86,7 @@ endfunction()
 function(wendrix_host_library name)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK;PRIVATE_LINK")
     add_library(${name} SHARED ${arg_SOURCES})
+    wendrix_use_precompiled(StandardHeaders ${name})
     target_include_directories(${name}
         PUBLIC $<BUILD_INTERFACE:${CMAKE_CURRENT_SOURCE_DIR}/Inc>
                $<INSTALL_INTERFACE:${CMAKE_INSTALL_INCLUDEDIR}>
@@ -108,6 +111,7 @@ function(wendrix_codec name)
 
     set(objects Wendrix${name}Objects)
     add_library(${objects} OBJECT ${sources})
+    wendrix_use_precompiled(StandardHeaders ${objects})
     target_include_directories(${objects} PRIVATE ${Wendrix_SOURCE_DIR}/Src)
     target_link_libraries(${objects} PUBLIC WendrixHeaders ${arg_LINK})
     target_link_libraries(Wendrix PRIVATE ${objects})
@@ -170,6 +174,7 @@ function(wendrix_tests)
     if(support) # compiled once, for both programs
         add_library(${folder}TestSupport STATIC ${support})
         wendrix_test_settings(${folder}TestSupport ${libraries})
+        wendrix_use_precompiled(TestHeaders ${folder}TestSupport)
         list(PREPEND libraries ${folder}TestSupport)
     endif()
     if(tests)
@@ -186,6 +191,7 @@ endfunction()
 function(wendrix_test_program name label sources libraries)
     add_executable(${name} ${sources} ${sanitizer_defaults})
     wendrix_test_settings(${name} ${libraries})
+    wendrix_use_precompiled(TestHeaders ${name})
     # A program that only relies on a library's registrars calls none of its functions.
     target_link_options(${name} PRIVATE LINKER:--no-as-needed)
     if(WENDRIX_SANITIZE MATCHES thread)
@@ -197,7 +203,11 @@ function(wendrix_test_program name label sources libraries)
         PROPERTIES TIMEOUT 600 LABELS ${label} ${environment})
 endfunction()
 
+# Tests take longer to compile than to run: they do without optimisation, and without the checks for
+# undefined behaviour in their own code.
 function(wendrix_test_settings target)
+    target_compile_options(${target} PRIVATE -O0 -fno-sanitize=undefined)
+    set_target_properties(${target} PROPERTIES POSITION_INDEPENDENT_CODE OFF) # as in programs
     target_include_directories(${target} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR}
         ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/../Inc)
     target_link_libraries(${target} PUBLIC ${ARGN} GTest::gmock GTest::gtest GTest::gtest_main
@@ -255,3 +265,28 @@ function(wendrix_fuzz_targets)
         endif()
     endforeach()
 endfunction()
+
+# What nearly every file includes is compiled once, which takes a third off the time of a build. Not
+# with ccache, which could keep nothing then, nor with clang: the fuzz preset finds forgotten
+# includes.
+function(wendrix_precompile name)
+    if(CMAKE_CXX_COMPILER_ID STREQUAL GNU AND NOT CMAKE_CXX_COMPILER_LAUNCHER MATCHES ccache)
+        file(TOUCH ${CMAKE_BINARY_DIR}/${name}.cpp)
+        add_library(${name} OBJECT ${CMAKE_BINARY_DIR}/${name}.cpp)
+        target_precompile_headers(${name} PRIVATE ${ARGN})
+    endif()
+endfunction()
+
+function(wendrix_use_precompiled name target)
+    if(TARGET ${name})
+        target_precompile_headers(${target} REUSE_FROM ${name})
+    endif()
+endfunction()
+
+wendrix_precompile(StandardHeaders <algorithm> <functional> <map> <memory> <mutex> <string> <vector>)
+if(WENDRIX_TESTS)
+    wendrix_precompile(TestHeaders <gmock/gmock.h> <gtest/gtest.h>)
+    if(TARGET TestHeaders)
+        wendrix_test_settings(TestHeaders)
+    endif()
+endif()
