@@ -150,9 +150,10 @@ TEST_P(MainConceptCameras, FramesWithoutParameterSetsDecodeWithTheTables) {
     const auto& [index, input, avcIntraClass, hasFields] = GetParam();
     const bool isHalf = avcIntraClass == 50;
     const std::string pixelFormat = isHalf ? "yuv420p10le" : "yuv422p10le";
+    // With fewer threads libx264 writes the scaling lists of frames into the sets of fields.
     const Bytes stream = RunTool(
         "ffmpeg -v error -f lavfi -i testsrc2=" + std::string(input) + " -frames:v 1 -pix_fmt " +
-        pixelFormat + " -c:v libx264 " + (hasFields ? "-flags +ildct+ilme " : "") +
+        pixelFormat + " -c:v libx264 -threads 4 " + (hasFields ? "-flags +ildct+ilme " : "") +
         "-x264-params avcintra-class=" + std::to_string(avcIntraClass) + " -f h264 -");
     constexpr size_t kSetBytes = 512;
     ASSERT_GT(stream.size(), kSetBytes);

@@ -60,14 +60,15 @@ CodecContextOwner MakeDecoderContext(const CodecSettings& settings) {
     return context;
 }
 
-PacketOwner MakePacket(std::span<const uint8_t> bytes, int64_t time) {
+PacketOwner MakePacket(std::span<const uint8_t> bytes, int64_t time, size_t setBytes) {
     constexpr size_t kMost = std::numeric_limits<int>::max() - AV_INPUT_BUFFER_PADDING_SIZE;
-    if (bytes.empty() || bytes.size() > kMost)
+    if (bytes.empty() || bytes.size() > kMost - setBytes)
         return nullptr;
     PacketOwner packet(av_packet_alloc());
-    if (!packet || av_new_packet(packet.get(), int(bytes.size())) < 0)
+    if (!packet || av_new_packet(packet.get(), int(bytes.size() + setBytes)) < 0)
         throw std::bad_alloc();
     std::memcpy(packet->data, bytes.data(), bytes.size());
+    std::memset(packet->data + bytes.size(), 0xFF, setBytes);
     packet->pts = time;
     return packet;
 }

@@ -13,8 +13,8 @@ const AVCodec* FindDecoder(const std::string& name);
 CodecContextOwner MakeDecoderContext(const CodecSettings& settings);
 
 // A copy of the bytes with the margin behind them that FFmpeg reads beyond the end; null when there
-// are none or too many.
-PacketOwner MakePacket(std::span<const uint8_t> bytes, int64_t time);
+// are none or too many. The packet ends with so many bytes of set bits more.
+PacketOwner MakePacket(std::span<const uint8_t> bytes, int64_t time, size_t setBytes = 0);
 
 // Before samples from elsewhere, also of another stream.
 void Restart(AVCodecContext& context);

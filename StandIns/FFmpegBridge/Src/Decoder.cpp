@@ -1,6 +1,7 @@
 #include "FFmpegBridge/Decoder.h"
 
 #include "CodecContext.h"
+#include "CutSlices.h"
 #include "Frames.h"
 #include "WrittenBlocks.h"
 
@@ -55,7 +56,7 @@ std::unique_ptr<Decoder> Decoder::Open(const CodecSettings& settings) {
 }
 
 bool Decoder::Send(std::span<const uint8_t> bytes, int64_t time) {
-    const PacketOwner packet = MakePacket(bytes, time);
+    const PacketOwner packet = MakePacket(bytes, time, SliceEndBytes(*mContext->codec, bytes));
     if (!packet)
         return false;
     if (mDrained)

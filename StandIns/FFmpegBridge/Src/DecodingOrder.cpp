@@ -1,5 +1,6 @@
 #include "FFmpegBridge/DecodingOrder.h"
 
+#include "CutSlices.h"
 #include "Frames.h"
 #include "PictureOrder.h"
 #include "SampleReader.h"
@@ -37,7 +38,7 @@ struct DecodingOrder::Context {
     bool Send(const AVPacket& packet);
     bool SendPicture(const AVPacket& packet, const SampleHeader& header);
     bool HasFilledGaps() const;
-    DecodedSample Decode(const AVPacket& packet);
+    DecodedSample Decode(const AVPacket& packet, size_t sampleBytes);
     DecodedSample TakePicture(PendingFrame picture, bool isTaken);
     DecodedSample Finish(PendingFrame pending) const;
 
@@ -150,8 +151,8 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
     return sample;
 }
 
-DecodedSample DecodingOrder::Context::Decode(const AVPacket& packet) {
-    const std::span<const uint8_t> sample(packet.data, size_t(packet.size));
+DecodedSample DecodingOrder::Context::Decode(const AVPacket& packet, size_t sampleBytes) {
+    const std::span<const uint8_t> sample(packet.data, sampleBytes);
     SampleHeader header;
     const SampleContent content = reader.Read(sample, header);
     if (content != SampleContent::Picture) {
@@ -209,8 +210,9 @@ std::unique_ptr<DecodingOrder> DecodingOrder::Open(const CodecSettings& settings
 }
 
 DecodedSample DecodingOrder::Decode(std::span<const uint8_t> bytes, int64_t time) {
-    const PacketOwner packet = MakePacket(bytes, time);
-    return packet ? mContext->Decode(*packet) : DecodedSample{SampleResult::Damaged, {}};
+    const PacketOwner packet = MakePacket(bytes, time, SliceEndBytes(*mContext->codec, bytes));
+    return packet ? mContext->Decode(*packet, bytes.size())
+                  : DecodedSample{SampleResult::Damaged, {}};
 }
 
 void DecodingOrder::Flush() {

@@ -256,6 +256,52 @@ TEST(DecodingOrderSlices, MissingOnesAreDamage) {
     }
 }
 
+struct CutFilm {
+    const char* coding;
+    const char* container;
+};
+
+// With start codes nothing but the slice's own data tells of the cut. An HEVC decoder with one
+// thread, or without entry points in the slices, goes on behind it and makes up the rest.
+TEST(DecodingOrderSlices, CutOnesAreDamageAndHarmNoOther) {
+    constexpr CutFilm kCutFilms[] = {
+        {"-c:v libx264 -pix_fmt yuv420p -g 1", "ts"},
+        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:keyint=1:wpp=1", "ts"},
+        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:keyint=1:wpp=0", "ts"},
+        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:keyint=1:wpp=0", "mp4"},
+    };
+    for (const auto& [coding, container] : kCutFilms) {
+        const Film film = MakeFilm(coding, container, "", "testsrc2=s=322x182:r=25:d=0.12");
+        ASSERT_EQ(film.samples.size(), 3u);
+        for (const int threads : {1, 4})
+            for (const size_t eighths : {1, 2, 3, 4, 5, 6, 7}) {
+                SCOPED_TRACE(testing::Message() << coding << ' ' << container << ", " << threads
+                                                << " threads, " << eighths << "/8");
+                const auto inOrder = Open(film, threads);
+                const auto decoder = Decoder::Open(
+                    {.codec = film.codec, .extradata = film.extradata, .threads = threads});
+                for (size_t i = 0; i < 3; ++i) {
+                    Bytes sample = film.samples[i].bytes;
+                    if (i == 1)
+                        sample.resize(sample.size() * eighths / 8);
+                    const DecodedSample decoded = inOrder->Decode(sample);
+                    EXPECT_EQ(IsGood(decoded), i != 1);
+                    EXPECT_EQ(IsRight(film, film.samples[i], decoded), i != 1);
+                    decoder->Send(sample, film.samples[i].time);
+                }
+                decoder->Drain();
+                size_t good = 0;
+                while (const std::optional<Picture> picture = decoder->Receive()) {
+                    if (picture->isDamaged)
+                        continue;
+                    ++good;
+                    EXPECT_TRUE(PlaneBytes(picture->view) == film.pictures.at(picture->time));
+                }
+                EXPECT_EQ(good, 2u);
+            }
+    }
+}
+
 std::string NameOf(const testing::TestParamInfo<Stream>& stream) {
     return stream.param.name;
 }
