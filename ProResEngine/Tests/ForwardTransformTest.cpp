@@ -1,13 +1,18 @@
 #include "Encoder/ForwardTransform.h"
 
+#include "Encoder/SliceTransform.h"
 #include "KernelForms.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <numeric>
 #include <random>
+#include <vector>
 
 namespace {
+
+using namespace ProResEncoder;
 
 using Block = std::array<int16_t, 64>;
 
@@ -36,7 +41,7 @@ void ReferenceColumn(int16_t* x) { // stride 8
     const int16_t p = MulHigh(Add(Twice(d25), Twice(d16)), 23170);
     const int16_t m = MulHigh(Sub(Twice(d16), Twice(d25)), 23170);
     const int16_t a = Add(p, d07), b = Sub(d07, p), c = Add(m, d34), d = Sub(d34, m);
-    x[0] = Add(e1, e0);
+    x[0] = std::min<int16_t>(Add(e1, e0), 16382);
     x[32] = Sub(e0, e1);
     x[16] = Add(MulHigh(e3, 27146), e2);
     x[48] = Sub(MulHigh(e2, 27146), e3);
@@ -99,27 +104,53 @@ int16_t ReferenceLevel(int16_t coefficient, int16_t reciprocal) {
     return int16_t(level == 0 ? 0 : -2 * level + (coefficient < 0));
 }
 
-Block Transform(const Block& block) {
-    Block result;
-    ProResEncoder::ForwardDct8x8(block.data(), result.data());
+// Any order will do.
+constexpr uint8_t PositionOf(uint32_t i) {
+    return uint8_t((37 * i + 11) % 64);
+}
+
+std::vector<Block> Transform(const BlockKernels& kernels, const std::vector<Block>& blocks) {
+    // The halves go to planes of different widths.
+    const uint32_t half = kernels.blockCount / 2;
+    std::vector<int16_t> planes[2] = {std::vector<int16_t>(64 * half),
+                                      std::vector<int16_t>(64 * 3 * half)};
+    std::vector<TransformedBlock> transformed;
+    for (uint32_t i = 0; i < kernels.blockCount; ++i)
+        transformed.push_back(
+            {blocks[i].data(), planes[i / half].data() + i % half, i < half ? half : 3 * half});
+    uint8_t positions[64];
+    for (uint32_t i = 0; i < 64; ++i)
+        positions[i] = PositionOf(i);
+    kernels.transform(transformed.data(), positions);
+
+    std::vector<Block> result(kernels.blockCount);
+    for (uint32_t i = 0; i < kernels.blockCount; ++i)
+        for (uint32_t j = 0; j < 64; ++j)
+            result[i][j] = transformed[i].coefficients[PositionOf(j) * transformed[i].step];
     return result;
 }
 
+Block Transform(const Block& block) {
+    const BlockKernels& kernels = GetBlockKernels();
+    return Transform(kernels, std::vector<Block>(kernels.blockCount, block)).back();
+}
+
 int16_t Quantise(int16_t coefficient, int16_t reciprocal) {
-    Block block{}, levels, reciprocals;
-    block[37] = coefficient;
+    std::array<int16_t, 128> coefficients{}, levels;
+    coefficients[37] = coefficient;
+    Block reciprocals;
     reciprocals.fill(reciprocal);
-    ProResEncoder::QuantiseBlock(block.data(), levels.data(), reciprocals.data());
+    GetBlockKernels().quantise(coefficients.data(), 2, reciprocals.data(), levels.data());
     return levels[37];
 }
 
-class BlockKernelForms : public KernelForms {
+class BlockKernelForms : public WideKernelForms {
 protected:
-    static const ProResEncoder::BlockKernels& Kernels() {
-        return Select(ProResEncoder::kBlockKernelsSSE2, ProResEncoder::kBlockKernelsAVX2);
+    static const BlockKernels& Kernels() {
+        return Select(kBlockKernelsSSE2, kBlockKernelsAVX2, kBlockKernelsAVX512);
     }
 };
-INSTANTIATE_KERNEL_FORMS(BlockKernelForms);
+INSTANTIATE_WIDE_KERNEL_FORMS(BlockKernelForms);
 
 TEST(ForwardTransform, FlatBlocksHaveOnlyTheirMean) {
     for (const int16_t sample : {100, 1712, -2048, 0, 2095}) {
@@ -148,21 +179,62 @@ TEST(ForwardTransform, KnownBlocks) {
     almostFlat[1] = -1791;
     EXPECT_EQ(Transform(almostFlat)[0], -7168);
     EXPECT_EQ(Transform(almostFlat)[8], 1);
+
+    almostFlat.fill(2095); // chroma of a red above white
+    almostFlat[1] = 2094;
+    EXPECT_EQ(Transform(almostFlat)[0], 8191);
 }
 
-TEST_P(BlockKernelForms, TransformMatchesItsFormulaInPlace) {
+TEST_P(BlockKernelForms, TransformMatchesItsFormula) {
     std::mt19937 random(1);
     for (const int amplitude : {3, 200, 2047, 2095}) {
         std::uniform_int_distribution<int> sample(-amplitude, amplitude), corner(0, 1);
-        for (int i = 0; i < 5000; ++i) {
-            Block block;
-            for (int16_t& value : block)
-                value = int16_t(i % 4 ? sample(random) : corner(random) ? amplitude : -amplitude);
-            const Block expected = ReferenceTransform(block);
-            Kernels().transform(block.data(), block.data());
-            ASSERT_EQ(block, expected);
+        for (int round = 0; round < 400; ++round) {
+            std::vector<Block> blocks(Kernels().blockCount);
+            for (Block& block : blocks) {
+                const uint32_t kind = random() % 8;
+                block.fill(int16_t(sample(random)));
+                if (kind == 0) // flat but for one sample
+                    block[random() % 64] = int16_t(sample(random));
+                if (kind > 1)
+                    for (int16_t& value : block)
+                        value = int16_t(kind > 2         ? sample(random)
+                                        : corner(random) ? amplitude
+                                                         : -amplitude);
+            }
+            const std::vector<Block> transformed = Transform(Kernels(), blocks);
+            for (size_t i = 0; i < blocks.size(); ++i)
+                ASSERT_EQ(transformed[i], ReferenceTransform(blocks[i])) << i;
         }
     }
+}
+
+TEST_P(BlockKernelForms, SlicesBecomePlanesInCodingOrder) {
+    std::mt19937 random(2);
+    for (uint32_t log2Width = 0; log2Width <= 3; ++log2Width)
+        for (const uint32_t chromaBlocks : {2, 4}) {
+            SCOPED_TRACE(testing::Message() << log2Width << ' ' << chromaBlocks);
+            ProResSliceRecord slice;
+            slice.log2Width = log2Width;
+            slice.log2ChromaWidth = log2Width + (chromaBlocks == 4);
+            slice.blocksPerMacroblock = 4 + 2 * chromaBlocks;
+            std::vector<Block> samples(slice.blocksPerMacroblock << log2Width);
+            for (Block& block : samples)
+                for (int16_t& value : block)
+                    value = int16_t(random() % 4096 - 2048);
+            std::vector<int16_t> coefficients(64 * samples.size()), expected;
+            slice.coefficients = coefficients.data();
+            TransformSlice(Kernels(), slice, samples[0].data());
+
+            for (uint32_t plane = 0; plane < kPlaneCount; ++plane)
+                for (uint32_t i = 0; i < 64; ++i)
+                    for (size_t block = 0; block < samples.size(); ++block) {
+                        const size_t inMacroblock = block % slice.blocksPerMacroblock;
+                        if (plane == (inMacroblock < 4 ? 0 : 1 + inMacroblock % 2))
+                            expected.push_back(ReferenceTransform(samples[block])[slice.scan[i]]);
+                    }
+            ASSERT_EQ(coefficients, expected);
+        }
 }
 
 TEST(Quantiser, KnownLevels) {
@@ -193,18 +265,22 @@ TEST(Quantiser, KeepsTheSignOfExtremeCoefficients) {
 }
 
 TEST_P(BlockKernelForms, QuantiserMatchesItsFormula) {
-    for (const int step : {2, 3, 4, 21, 164, 20992}) {
-        const int16_t reciprocal = int16_t(32768 / step);
-        for (int32_t coefficient = -32768; coefficient < 32768; coefficient += 64) {
-            Block block, levels, reciprocals;
-            reciprocals.fill(reciprocal);
-            for (int i = 0; i < 64; ++i)
-                block[i] = int16_t(coefficient + i);
-            Kernels().quantise(block.data(), levels.data(), reciprocals.data());
-            for (int i = 0; i < 64; ++i)
-                ASSERT_EQ(levels[i], ReferenceLevel(block[i], reciprocal)) << block[i];
+    std::mt19937 random(3);
+    for (const uint32_t blocks : {2, 4, 8, 16, 32})
+        for (int32_t start = -32768; start < 32768; start += int32_t(64 * blocks)) {
+            Block reciprocals;
+            for (int16_t& reciprocal : reciprocals) {
+                static constexpr int kSteps[] = {2, 3, 4, 21, 164, 20992};
+                reciprocal = int16_t(32768 / kSteps[random() % std::size(kSteps)]);
+            }
+            std::vector<int16_t> coefficients(64 * blocks), levels(64 * blocks);
+            std::iota(coefficients.begin(), coefficients.end(), int16_t(start));
+            std::ranges::shuffle(coefficients, random);
+            Kernels().quantise(coefficients.data(), blocks, reciprocals.data(), levels.data());
+            for (uint32_t i = 0; i < 64 * blocks; ++i)
+                ASSERT_EQ(levels[i], ReferenceLevel(coefficients[i], reciprocals[i / blocks]))
+                    << coefficients[i];
         }
-    }
 }
 
 } // namespace

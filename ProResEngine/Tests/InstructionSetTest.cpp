@@ -24,8 +24,16 @@ TEST(InstructionSet, TheWidestAllowedFormsRun) {
     if (limit && std::string_view(limit) == "SSE2") {
         EXPECT_FALSE(isWide);
     }
-    EXPECT_EQ(&GetBlockKernels(), isWide ? &kBlockKernelsAVX2 : &kBlockKernelsSSE2);
-    EXPECT_EQ(&GetLevelCoder(), isWide ? &kLevelCoderAVX2 : &kLevelCoderSSE2);
+    const bool isWidest = isWide && Processor::HasFastAVX512();
+    if (limit && std::string_view(limit) == "AVX2") {
+        EXPECT_FALSE(isWidest);
+    }
+    EXPECT_EQ(&GetBlockKernels(), isWidest ? &kBlockKernelsAVX512
+                                  : isWide ? &kBlockKernelsAVX2
+                                           : &kBlockKernelsSSE2);
+    EXPECT_EQ(&GetLevelCoder(), isWidest ? &kLevelCoderAVX512
+                                : isWide ? &kLevelCoderAVX2
+                                         : &kLevelCoderSSE2);
     EXPECT_EQ(&GetRgbKernels(), isWide ? &kRgbKernelsAVX2 : &kRgbKernelsSSE2);
 }
 

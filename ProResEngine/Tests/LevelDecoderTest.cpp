@@ -1,5 +1,6 @@
 #include "Decoder/LevelDecoder.h"
 
+#include "CodingOrder.h"
 #include "Encoder/SliceCoder.h"
 #include "KernelForms.h"
 #include "Syntax/Codebooks.h"
@@ -167,7 +168,8 @@ Bytes EncodePart(uint32_t blocks, const uint8_t* scan, uint32_t spread, std::mt1
     Bytes data(1 << 17);
     ProResBitWriter writer(data.data(), int64_t(data.size()));
     ProResPlaneStatistics statistics;
-    ProResEncoder::CodeCoefficientsBudgeted(statistics, {levels.data(), 64, blocks}, scan, writer);
+    const std::vector<int16_t> ordered = InCodingOrder(levels.data(), 64, blocks, scan);
+    ProResEncoder::CodeCoefficientsBudgeted(statistics, {ordered.data(), blocks}, writer);
     data.resize(writer.Close());
     return data;
 }

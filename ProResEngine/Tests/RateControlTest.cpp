@@ -1,7 +1,7 @@
 #include "Encoder/RateControl.h"
 
-#include "Encoder/ForwardTransform.h"
 #include "Encoder/SizePrediction.h"
+#include "Encoder/SliceTransform.h"
 #include "Syntax/Quantisation.h"
 
 #include <algorithm>
@@ -32,14 +32,16 @@ TEST(RateControl, SizesFallGeometricallyBetweenScales) {
 
 TEST(RateControl, ScaledMatrices) {
     ProResQuantState state;
-    ProResEncoder::ScaleQuantMatrices(state, 3, 4);
-    EXPECT_EQ(state.lumaReciprocal[0], 32768 / 12);
-    EXPECT_EQ(state.lumaReciprocal[6], 32768 / 45);
-    EXPECT_EQ(state.lumaReciprocal[7], 0);
-    EXPECT_EQ(state.chromaReciprocal[6], 0);
-    ProResEncoder::ScaleQuantMatrices(state, 1, 0);
-    EXPECT_EQ(state.lumaReciprocal[0], 16384);
-    EXPECT_EQ(state.chromaReciprocal[63], 32768 / 7);
+    ProResEncoder::ScaleQuantMatrices(state, 3, 4, ProResCodec::kProgressiveScan);
+    EXPECT_EQ(state.lumaReciprocals[0], 32768 / 12);
+    EXPECT_EQ(state.lumaReciprocals[21], 32768 / 45); // the seventh of the first row
+    EXPECT_EQ(state.lumaReciprocals[22], 0);          // the eighth
+    EXPECT_EQ(state.chromaReciprocals[21], 0);
+    ProResEncoder::ScaleQuantMatrices(state, 3, 4, ProResCodec::kInterlacedScan);
+    EXPECT_EQ(state.lumaReciprocals[21], 32768 / 39);
+    ProResEncoder::ScaleQuantMatrices(state, 1, 0, ProResCodec::kInterlacedScan);
+    EXPECT_EQ(state.lumaReciprocals[0], 16384);
+    EXPECT_EQ(state.chromaReciprocals[63], 32768 / 7);
 }
 
 TEST(RateControl, EstimateFollowsTheStatistics) {
@@ -73,13 +75,15 @@ public:
             slice.log2Width = slice.log2ChromaWidth = log2Width;
             slice.matrixIndex = matrixIndex;
             slice.coefficients = next;
-            for (uint32_t block = 0; block < 8u << log2Width; ++block, next += 64) {
+            std::vector<int16_t> samples;
+            for (uint32_t block = 0; block < 8u << log2Width; ++block) {
                 const int mean = int(random() % 400);
                 for (int j = 0; j < 64; ++j)
-                    next[j] = int16_t(mean + int(random() % uint32_t(2 * amplitudes[i] + 1)) -
-                                      amplitudes[i]);
-                ProResEncoder::ForwardDct8x8(next, next);
+                    samples.push_back(int16_t(
+                        mean + int(random() % uint32_t(2 * amplitudes[i] + 1)) - amplitudes[i]));
             }
+            ProResEncoder::TransformSlice(ProResEncoder::GetBlockKernels(), slice, samples.data());
+            next += samples.size();
         }
     }
 

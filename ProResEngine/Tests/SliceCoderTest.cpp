@@ -1,8 +1,9 @@
 #include "Encoder/SliceCoder.h"
 
+#include "CodingOrder.h"
 #include "Encoder/BitWriter.h"
+#include "KernelForms.h"
 #include "Syntax/Macroblock.h"
-#include <Processor/InstructionSet.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -133,6 +134,25 @@ std::vector<int32_t> ExpectedPlane(const ProResSliceRecord& slice, const Levels&
     return expected;
 }
 
+// From luma blocks, then chroma blocks with Cb and Cr alternating, each in raster order.
+Levels OrderSlice(const ProResSliceRecord& slice, const Levels& levels) {
+    Levels ordered;
+    const int16_t* const chroma = levels.data() + (size_t(256) << slice.log2Width);
+    for (uint32_t plane = 0; plane < kPlaneCount; ++plane) {
+        const Levels next = plane == kPlaneY ? InCodingOrder(levels.data(), 64,
+                                                             BlockCount(slice, plane), slice.scan)
+                                             : InCodingOrder(chroma + (plane - kPlaneCb) * 64, 128,
+                                                             BlockCount(slice, plane), slice.scan);
+        ordered.insert(ordered.end(), next.begin(), next.end());
+    }
+    return ordered;
+}
+
+void CodeSlice(ProResSliceRecord& slice, const Levels& levels, uint32_t quantiser,
+               const int32_t* budgets = nullptr) {
+    ProResEncoder::CodeSliceBudgeted(slice, OrderSlice(slice, levels).data(), quantiser, budgets);
+}
+
 // Noise that thins out towards high frequencies, with a few extreme levels.
 Levels RandomLevels(const ProResSliceRecord& slice, int density, int amplitude, uint32_t seed) {
     std::mt19937 random(seed);
@@ -173,14 +193,14 @@ TEST(SliceCoder, EverySliceShapeReadsBack) {
                 if (seed % 2)
                     slice.scan = ProResCodec::kInterlacedScan;
                 const Levels levels = RandomLevels(slice, density, amplitude, seed++);
-                ProResEncoder::CodeSliceBudgeted(slice, levels.data(), 7, nullptr);
+                CodeSlice(slice, levels, 7);
                 for (uint32_t plane = 0; plane < kPlaneCount; ++plane)
                     ASSERT_EQ(ReadPlane(slice, plane), ExpectedPlane(slice, levels, plane))
                         << plane;
 
                 ProResSliceRecord measured = MakeSlice(log2Width, is444, is444);
                 measured.scan = slice.scan;
-                ProResEncoder::MeasureSlice(measured, levels.data(), 7);
+                ProResEncoder::MeasureSlice(measured, OrderSlice(measured, levels).data(), 7);
                 ExpectSameSizes(measured, slice);
                 EXPECT_EQ(measured.codedData.Capacity(), 0u);
             }
@@ -190,7 +210,7 @@ TEST(SliceCoder, HeaderHoldsSizesAndQuantiser) {
     for (const bool alpha : {false, true}) {
         ProResSliceRecord slice = MakeSlice(3, true, alpha);
         const Levels levels = RandomLevels(slice, 100, 100, 1);
-        ProResEncoder::CodeSliceBudgeted(slice, levels.data(), 200, nullptr);
+        CodeSlice(slice, levels, 200);
         const uint8_t* header = slice.codedData.Data();
         EXPECT_EQ(header[0], alpha ? 0x40 : 0x30);
         EXPECT_EQ(header[1], 200);
@@ -210,7 +230,7 @@ TEST(SliceCoder, StatisticsCountWhatWasCoded) {
     for (const auto& [position, value] :
          {std::pair{1, 1}, {9, -2}, {64 + 8, 5}, {63, -1094}, {62, 41}})
         levels[position] = ToLevel(value);
-    ProResEncoder::MeasureSlice(slice, levels.data(), 1);
+    ProResEncoder::MeasureSlice(slice, OrderSlice(slice, levels).data(), 1);
     const ProResPlaneStatistics& luma = slice.statistics[kPlaneY];
     EXPECT_EQ(luma.nonzeroDc, 1u);
     EXPECT_EQ(std::vector<uint32_t>(luma.levelCounts, luma.levelCounts + 8),
@@ -225,9 +245,9 @@ std::string CodePlane(const Levels& levels) {
     uint8_t data[64] = {};
     ProResPlaneStatistics statistics;
     ProResBitWriter writer(data, sizeof data);
-    ProResEncoder::CodeCoefficientsBudgeted(statistics,
-                                            {levels.data(), 64, uint32_t(levels.size() / 64)},
-                                            ProResCodec::kProgressiveScan, writer);
+    const uint32_t blocks = uint32_t(levels.size() / 64);
+    const Levels ordered = InCodingOrder(levels.data(), 64, blocks, ProResCodec::kProgressiveScan);
+    ProResEncoder::CodeCoefficientsBudgeted(statistics, {ordered.data(), blocks}, writer);
     const uint64_t bits = writer.BitCount();
     EXPECT_EQ(writer.Close(), (bits + 7) / 8);
     std::string text;
@@ -265,14 +285,14 @@ TEST(SliceCoder, CodewordsByHand) {
 TEST(SliceCoder, BudgetsCutOnlyWholeAcCodes) {
     ProResSliceRecord whole = MakeSlice(2);
     const Levels levels = RandomLevels(whole, 100, 50, 3);
-    ProResEncoder::CodeSliceBudgeted(whole, levels.data(), 1, nullptr);
+    CodeSlice(whole, levels, 1);
     const std::vector<int32_t> complete = ReadPlane(whole, kPlaneY);
 
     for (int32_t budget = 0; budget <= int32_t(whole.planeBytes[kPlaneY]); budget += 13) {
         ProResSliceRecord slice = MakeSlice(2);
         const int32_t budgets[3] = {budget, int32_t(whole.planeBytes[kPlaneCb]) + 9,
                                     int32_t(whole.planeBytes[kPlaneCr]) - 9};
-        ProResEncoder::CodeSliceBudgeted(slice, levels.data(), 1, budgets);
+        CodeSlice(slice, levels, 1, budgets);
         const uint32_t dcBytes = (whole.statistics[kPlaneY].dcBits + 7) / 8;
         ASSERT_LE(slice.planeBytes[kPlaneY], std::max(uint32_t(budget), dcBytes));
         ASSERT_GE(slice.planeBytes[kPlaneY], dcBytes);
@@ -296,42 +316,53 @@ TEST(SliceCoder, BudgetsHoldForTheLongestCode) {
     Levels levels(LevelCount(MakeSlice(3)));
     levels[31 * 64 + 63] = ToLevel(-8192);
     ProResSliceRecord whole = MakeSlice(3);
-    ProResEncoder::CodeSliceBudgeted(whole, levels.data(), 1, nullptr);
+    CodeSlice(whole, levels, 1);
     const uint32_t dcBytes = (whole.statistics[kPlaneY].dcBits + 7) / 8;
     ASSERT_GE(whole.planeBytes[kPlaneY], dcBytes + 5);
     for (uint32_t budget = dcBytes; budget <= whole.planeBytes[kPlaneY]; ++budget) {
         ProResSliceRecord slice = MakeSlice(3);
         const int32_t budgets[3] = {int32_t(budget), 99, 99};
-        ProResEncoder::CodeSliceBudgeted(slice, levels.data(), 1, budgets);
+        CodeSlice(slice, levels, 1, budgets);
         EXPECT_EQ(slice.planeBytes[kPlaneY],
                   budget < whole.planeBytes[kPlaneY] ? dcBytes : whole.planeBytes[kPlaneY]);
     }
 }
 
-TEST(LevelCoder, AVX2FormsMatchSSE2) {
-    if (Processor::AvailableInstructionSet() == Processor::InstructionSet::SSE2)
-        GTEST_SKIP() << "no AVX2";
-    const ProResEncoder::LevelCoder* forms[2] = {&ProResEncoder::kLevelCoderSSE2,
-                                                 &ProResEncoder::kLevelCoderAVX2};
+class LevelCoderForms : public WideKernelForms {};
+INSTANTIATE_WIDE_KERNEL_FORMS(LevelCoderForms);
+
+TEST_P(LevelCoderForms, MatchSSE2) {
+    const ProResEncoder::LevelCoder* const forms[2] = {&ProResEncoder::kLevelCoderSSE2,
+                                                       &Select(ProResEncoder::kLevelCoderSSE2,
+                                                               ProResEncoder::kLevelCoderAVX2,
+                                                               ProResEncoder::kLevelCoderAVX512)};
     std::mt19937 random(5);
-    for (int i = 0; i < 400; ++i) {
+    for (int i = 0; i < 1000; ++i) {
         const ProResSliceRecord slice = MakeSlice(random() % 4);
-        const Levels levels =
-            RandomLevels(slice, int(random() % 170), 1 << random() % 14, random());
-        const ProResEncoder::PlaneBlocks blocks = {levels.data(), 64, 4u << slice.log2Width};
-        const uint32_t dropped = random() % 3;
+        const Levels levels = OrderSlice(
+            slice, RandomLevels(slice, int(random() % 170), 1 << random() % 14, random()));
+        const uint32_t plane = random() % 2, dropped = random() % 3;
+        const ProResEncoder::PlaneLevels planeLevels = {
+            levels.data() + (plane == kPlaneY ? 0 : 256 << slice.log2Width),
+            BlockCount(slice, plane)};
 
         ProResPlaneStatistics statistics[2] = {};
         std::vector<uint8_t> data[2];
         for (int form = 0; form < 2; ++form) {
             ProResEncoder::NonzeroLevels nonzero;
-            forms[form]->gather(blocks, slice.scan, nonzero);
+            forms[form]->gather(planeLevels, nonzero);
             const uint32_t count = nonzero.count - std::min(dropped, nonzero.count);
             forms[form]->measure(nonzero, count, statistics[form]);
             data[form].resize(10000);
             ProResBitWriter writer(data[form].data(), 10000);
+            forms[form]->codeDc(planeLevels, statistics[form], &writer);
+            ASSERT_EQ(writer.BitCount(), statistics[form].dcBits);
             forms[form]->write(nonzero, 0, count, writer);
-            ASSERT_EQ(writer.BitCount(), statistics[form].acBits);
+            ASSERT_EQ(writer.BitCount(), statistics[form].dcBits + statistics[form].acBits);
+
+            ProResPlaneStatistics measured = statistics[form];
+            forms[form]->codeDc(planeLevels, measured, nullptr);
+            ASSERT_EQ(std::memcmp(&measured, &statistics[form], sizeof measured), 0);
         }
         ASSERT_EQ(std::memcmp(&statistics[0], &statistics[1], sizeof statistics[0]), 0);
         ASSERT_EQ(data[0], data[1]);

@@ -18,20 +18,20 @@ uint16_t V216Sample(const uint8_t* v210, int32_t index) {
     return uint16_t((LittleEndianWord(v210 + index / 3 * 4) >> (index % 3 * 10) & 1023) << 6);
 }
 
-class V210Unpacking : public KernelForms {};
-INSTANTIATE_KERNEL_FORMS(V210Unpacking);
+class V210Unpacking : public WideKernelForms {};
+INSTANTIATE_WIDE_KERNEL_FORMS(V210Unpacking);
 
 } // namespace
 
 TEST_P(V210Unpacking, GivesTheSamplesOfWholeGroups) {
     std::mt19937 random(7);
-    for (const int32_t groups : {0, 1, 2, 7}) {
+    for (const int32_t groups : {0, 1, 2, 4, 11}) {
         GuardedPicture source(size_t(groups) * 16 + 1, 1, 16, GuardedEnd::Last);
         GuardedPicture target(size_t(groups) * 24 + 1, 1, 24, GuardedEnd::Last);
         source.FillRandomly(random);
         source.MakeReadOnly();
-        Select(*UnpackV210GroupsSSE2, *UnpackV210GroupsAVX2)(source.Row(0) + 1, target.Row(0) + 1,
-                                                             groups);
+        Select(*UnpackV210GroupsSSE2, *UnpackV210GroupsAVX2,
+               *UnpackV210GroupsAVX512)(source.Row(0) + 1, target.Row(0) + 1, groups);
         for (int32_t i = 0; i < groups * 12; ++i)
             ASSERT_EQ(Little16(target.Row(0) + 1 + 2 * i), V216Sample(source.Row(0) + 1, i)) << i;
     }

@@ -84,6 +84,7 @@ const KernelCase kCases[] = {
     {"2vuy", Convert2vuyBlock422, false, 2, k2vuySample},
     {"yuvs", ConvertYuvsBlock422, false, 2, kYuvsSample},
     {"v216", ConvertV216Block422, false, 4, kV216Sample},
+    {"v216 by SSE2", ConvertV216Block422SSE2, false, 4, kV216Sample},
     {"v408 4:2:2", ConvertV408Block422, false, 4, kV408Sample},
     {"v408 4:4:4", ConvertV408Block444, true, 4, kV408Sample},
     {"y408 4:2:2", ConvertY408Block422, false, 4, kY408Sample},

@@ -5,12 +5,13 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 #include <emmintrin.h>
 #include <utility>
 
 using namespace ProResCodec;
 using ProResEncoder::NonzeroLevels;
-using ProResEncoder::PlaneBlocks;
+using ProResEncoder::PlaneLevels;
 
 namespace {
 
@@ -75,46 +76,59 @@ __m128i GetCost(const CodedLevel& level) {
     return _mm_load_si128(reinterpret_cast<const __m128i*>(&cost));
 }
 
-void TransposeRows(const int16_t* first, uint32_t stride, __m128i (&rows)[8]) {
-    __m128i a[8], b[8];
-    for (int i = 0; i < 8; ++i)
-        a[i] = _mm_loadu_si128(reinterpret_cast<const __m128i*>(first + i * stride));
-    for (int i = 0; i < 4; ++i) {
-        b[2 * i] = _mm_unpacklo_epi16(a[i], a[i + 4]);
-        b[2 * i + 1] = _mm_unpackhi_epi16(a[i], a[i + 4]);
-    }
-    for (int i = 0; i < 4; ++i) {
-        a[2 * i] = _mm_unpacklo_epi16(b[i], b[i + 4]);
-        a[2 * i + 1] = _mm_unpackhi_epi16(b[i], b[i + 4]);
-    }
-    for (int i = 0; i < 4; ++i) {
-        rows[2 * i] = _mm_unpacklo_epi16(a[i], a[i + 4]);
-        rows[2 * i + 1] = _mm_unpackhi_epi16(a[i], a[i + 4]);
+int32_t SignedLevel(int16_t level) {
+    const int32_t magnitude = uint16_t(level) >> 1;
+    return level & 1 ? -magnitude : magnitude;
+}
+
+uint32_t MapSign(int32_t value) {
+    return value < 0 ? uint32_t(-2 * value - 1) : uint32_t(2 * value);
+}
+
+void CodeDc(const PlaneLevels& plane, ProResPlaneStatistics& statistics, ProResBitWriter* writer) {
+    statistics.dcBits = 0;
+    const auto put = [&](Codeword code) {
+        statistics.dcBits += code.length;
+        if (writer)
+            writer->PutWhole(code.bits, code.length);
+    };
+    int32_t previous = SignedLevel(plane.levels[0]);
+    int32_t difference = int32_t(kInitialDcDifference);
+    put(ProResEncoder::GetFirstDcCode(previous));
+    statistics.nonzeroDc = previous != 0;
+    for (uint32_t block = 1; block < plane.blocks; ++block) {
+        const int32_t value = SignedLevel(plane.levels[block]);
+        const CodebookIndex book = kDcBooks[std::min(std::abs(difference), 3)];
+        const bool turned = difference < 0;
+        difference = value - previous;
+        previous = value;
+        statistics.nonzeroDc += difference != 0;
+        put(LookUpCodeword(book, MapSign(turned ? -difference : difference)));
     }
 }
 
 // Bit i stands for value i.
-uint64_t FindNonzero(const uint16_t* values) {
+uint64_t FindNonzero(const int16_t* values) {
     uint64_t zeros = 0;
     for (int i = 0; i < 4; ++i) {
         const __m128i* sixteen = reinterpret_cast<const __m128i*>(values + 16 * i);
-        const __m128i bytes = _mm_packs_epi16(_mm_load_si128(sixteen), _mm_load_si128(sixteen + 1));
+        const __m128i bytes =
+            _mm_packs_epi16(_mm_loadu_si128(sixteen), _mm_loadu_si128(sixteen + 1));
         const int mask = _mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_setzero_si128()));
         zeros |= uint64_t(uint32_t(mask)) << 16 * i;
     }
     return ~zeros;
 }
 
-void GatherLevels(const PlaneBlocks& blocks, const uint8_t* scan, NonzeroLevels& levels) {
-    alignas(32) uint16_t ordered[NonzeroLevels::kMaxCount];
-    ProResEncoder::OrderLevels(blocks, scan, ordered);
-    levels.Start(blocks.count);
+void GatherLevels(const PlaneLevels& plane, NonzeroLevels& levels) {
+    levels.Start(plane.blocks);
     uint16_t* values = levels.values + NonzeroLevels::kFirst;
     uint16_t* positions = levels.positions + NonzeroLevels::kFirst;
-    for (uint32_t start = 0; start < 64 * blocks.count; start += 64)
-        for (uint64_t mask = FindNonzero(ordered + start); mask; mask &= mask - 1) {
+    uint64_t wanted = ~uint64_t{0} << plane.blocks; // not the DC levels
+    for (uint32_t start = 0; start < 64 * plane.blocks; start += 64, wanted = ~uint64_t{0})
+        for (uint64_t mask = FindNonzero(plane.levels + start) & wanted; mask; mask &= mask - 1) {
             const uint32_t position = start + uint32_t(std::countr_zero(mask));
-            *values++ = ordered[position];
+            *values++ = uint16_t(plane.levels[position]);
             *positions++ = uint16_t(position);
         }
     levels.count = uint32_t(values - levels.values) - NonzeroLevels::kFirst;
@@ -149,14 +163,19 @@ void WriteLevels(const NonzeroLevels& levels, uint32_t begin, uint32_t end,
 
 } // namespace
 
-const ProResEncoder::LevelCoder ProResEncoder::kLevelCoderSSE2 = {GatherLevels, MeasureLevels,
-                                                                  WriteLevels};
+const ProResEncoder::LevelCoder ProResEncoder::kLevelCoderSSE2 = {CodeDc, GatherLevels,
+                                                                  MeasureLevels, WriteLevels};
 
 const ProResEncoder::LevelCoder& ProResEncoder::GetLevelCoder() {
     static const LevelCoder& chosen =
-        Processor::AvailableInstructionSet() == Processor::InstructionSet::AVX2 ? kLevelCoderAVX2
-                                                                                : kLevelCoderSSE2;
+        Processor::AvailableInstructionSet() == Processor::InstructionSet::SSE2 ? kLevelCoderSSE2
+        : Processor::HasFastAVX512()                                            ? kLevelCoderAVX512
+                                                                                : kLevelCoderAVX2;
     return chosen;
+}
+
+Codeword ProResEncoder::GetFirstDcCode(int32_t value) {
+    return LookUpCodeword(kFirstDcBook, MapSign(value));
 }
 
 uint32_t ProResEncoder::CountFittingLevels(const NonzeroLevels& levels, uint64_t bits) {
@@ -168,28 +187,4 @@ uint32_t ProResEncoder::CountFittingLevels(const NonzeroLevels& levels, uint64_t
             return i;
     }
     return levels.count;
-}
-
-void ProResEncoder::OrderLevels(const PlaneBlocks& blocks, const uint8_t* scan, uint16_t* ordered) {
-    const uint32_t count = blocks.count;
-    if (count < 8) {
-        uint16_t* next = ordered;
-        for (uint32_t i = 0; i < 64; ++i)
-            for (uint32_t block = 0; block < count; ++block)
-                *next++ = uint16_t(blocks.first[block * blocks.stride + scan[i]]);
-    } else {
-        uint16_t* destinations[64];
-        for (uint32_t i = 0; i < 64; ++i)
-            destinations[scan[i]] = ordered + i * count;
-        for (uint32_t block = 0; block < count; block += 8)
-            for (uint32_t row = 0; row < 8; ++row) {
-                __m128i columns[8];
-                TransposeRows(blocks.first + block * blocks.stride + 8 * row, blocks.stride,
-                              columns);
-                for (int i = 0; i < 8; ++i)
-                    _mm_store_si128(reinterpret_cast<__m128i*>(destinations[8 * row + i] + block),
-                                    columns[i]);
-            }
-    }
-    std::fill_n(ordered, count, uint16_t(0));
 }

@@ -1,5 +1,5 @@
-// The AC levels of a plane: gathering the nonzero ones in coding order, measuring and writing their
-// codes. A processor with AVX2 uses its own forms; the results are the same.
+// The levels of a plane: coding DC, gathering the nonzero AC levels, measuring and writing their
+// codes. Wider processors use forms of their own; the results are the same.
 #pragma once
 
 #include "Encoder/BitWriter.h"
@@ -11,24 +11,23 @@
 
 namespace ProResEncoder {
 
-// The blocks of one plane.
-struct PlaneBlocks {
-    const int16_t* first;
-    uint32_t stride; // from a block to the next: 64 for luma, 128 for chroma
-    uint32_t count;  // a power of two from 2 to 32
+// All levels of one plane in coding order, as BlockKernels::quantise leaves them.
+struct PlaneLevels {
+    const int16_t* levels;
+    uint32_t blocks; // a power of two from 2 to 32
 };
 
-// In coding order: all blocks of a scan position, then the next position.
+// The AC levels other than 0, in coding order.
 struct NonzeroLevels {
     static constexpr uint32_t kMaxCount =
         64 * (ProResCodec::kLumaBlocks << ProResCodec::kLog2MaxSliceWidth);
     // Before the first level stand two that give it its previous run and magnitude, and vectors may
     // reach behind the last.
-    static constexpr uint32_t kFirst = 16;
+    static constexpr uint32_t kFirst = 32;
 
     uint32_t count = 0;
-    alignas(32) uint16_t values[kFirst + kMaxCount + 16];    // 2 * magnitude + sign
-    alignas(32) uint16_t positions[kFirst + kMaxCount + 16]; // block count * scan position + block
+    alignas(64) uint16_t values[kFirst + kMaxCount + 32];    // 2 * magnitude + sign
+    alignas(64) uint16_t positions[kFirst + kMaxCount + 32]; // block count * scan position + block
 
     void Start(uint32_t blocks) {
         values[kFirst - 1] = 2 * ProResCodec::kInitialMagnitude;
@@ -41,7 +40,11 @@ struct NonzeroLevels {
 inline constexpr int16_t kSurvivalLimits[7] = {1, 4, 13, 40, 121, 364, 1093};
 
 struct LevelCoder {
-    void (*gather)(const PlaneBlocks& blocks, const uint8_t* scan, NonzeroLevels& levels);
+    // Sets the DC part of the statistics, and writes the codes where there is a writer, whether
+    // they fit or not.
+    void (*codeDc)(const PlaneLevels& plane, ProResPlaneStatistics& statistics,
+                   ProResBitWriter* writer);
+    void (*gather)(const PlaneLevels& plane, NonzeroLevels& levels);
     // Sets the AC part of the statistics to that of the first `count` levels.
     void (*measure)(const NonzeroLevels& levels, uint32_t count, ProResPlaneStatistics& statistics);
     // Writes the levels from `begin` up to `end`, whether they fit or not.
@@ -51,14 +54,15 @@ struct LevelCoder {
 
 extern const LevelCoder kLevelCoderSSE2;
 extern const LevelCoder kLevelCoderAVX2;
+extern const LevelCoder kLevelCoderAVX512; // for Processor::HasFastAVX512()
 
 // The one for this processor, asked once.
 const LevelCoder& GetLevelCoder();
 
+// The code of a plane's first DC level.
+ProResCodec::Codeword GetFirstDcCode(int32_t value);
+
 // How many of the levels fit into so many bits.
 uint32_t CountFittingLevels(const NonzeroLevels& levels, uint64_t bits);
-
-// Shared by the forms: all 64 * blocks.count levels in coding order, with 0 for the DC levels.
-void OrderLevels(const PlaneBlocks& blocks, const uint8_t* scan, uint16_t* ordered);
 
 } // namespace ProResEncoder

@@ -72,7 +72,9 @@ void ProResPictureEncoder::SetLayout(const Layout& layout) {
     mSlicePositions.resize(mSliceCount);
     const size_t macroblocks = size_t(layout.mbWidth) * layout.mbHeight;
     const uint32_t alphaBytes = kMacroblockSize * kMacroblockSize * layout.alphaBytesPerSample;
-    mCoefficients.Reserve(macroblocks * blocksPerMacroblock * kBlockSamples);
+    // Behind the last slice's lies room for as many that are fetched ahead, but never used.
+    mCoefficients.Reserve(macroblocks * blocksPerMacroblock * kBlockSamples +
+                          kMaxSliceCoefficients);
     mAlphaData.Reserve(macroblocks * alphaBytes);
 
     int16_t* coefficients = mCoefficients.Data();

@@ -88,7 +88,7 @@ void SplitBudget(const ProResSliceRecord& slice, const ProResPlaneSizes& sizes,
 void ProResEncoder::CodeSliceWithRateControl(ProResQuantState& state, ProResSliceRecord& slice) {
     alignas(32) int16_t levels[kMaxSliceCoefficients];
     const auto quantise = [&](int32_t scale) {
-        ScaleQuantMatrices(state, scale, int32_t(slice.matrixIndex));
+        ScaleQuantMatrices(state, scale, int32_t(slice.matrixIndex), slice.scan);
         QuantiseSlice(state, slice, levels);
     };
     const int32_t scale = ScaleOf(slice.quantiser);

@@ -1,10 +1,6 @@
 #include "Encoder/SizePrediction.h"
 
-#include "Syntax/Macroblock.h"
-
 #include <algorithm>
-
-using namespace ProResCodec;
 
 namespace {
 
@@ -94,10 +90,9 @@ ProResPlaneSizes ProResRateControl::EstimatePlaneSizes(const ProResSliceRecord& 
                                                        uint32_t step) {
     ProResPlaneSizes sizes{};
     for (uint32_t plane = 0; plane < kPlaneCount; ++plane) {
-        const uint32_t blocks =
-            plane == kPlaneY ? kLumaBlocks << slice.log2Width : 2u << slice.log2ChromaWidth;
-        sizes.plane[plane] = std::min(EstimatePlaneBytes(slice.statistics[plane], blocks, step),
-                                      slice.results[0].plane[plane]);
+        sizes.plane[plane] =
+            std::min(EstimatePlaneBytes(slice.statistics[plane], BlockCount(slice, plane), step),
+                     slice.results[0].plane[plane]);
         sizes.total += sizes.plane[plane];
     }
     return sizes;

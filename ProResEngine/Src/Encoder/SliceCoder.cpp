@@ -1,73 +1,29 @@
 #include "Encoder/SliceCoder.h"
 
-#include "Encoder/CodeTables.h"
 #include "Syntax/Macroblock.h"
 
 #include <algorithm>
 #include <bit>
-#include <cstdlib>
+#include <utility>
 
 using namespace ProResCodec;
 
-namespace {
-
-// No coefficient takes more than 34 bits, and a run less than the zeros it stands for would: this
-// holds any slice.
-constexpr size_t kMaxSliceBytes = kMaxSliceCoefficients * 34 / 8 + 64;
-
-int32_t SignedLevel(int16_t level) {
-    const int32_t magnitude = uint16_t(level) >> 1;
-    return level & 1 ? -magnitude : magnitude;
-}
-
-// Calls put(codeword) for the DC level of each block.
-template<typename Put>
-void CodeDc(ProResPlaneStatistics& statistics, const ProResEncoder::PlaneBlocks& blocks,
-            const Put& put) {
-    const auto mapSign = [](int32_t value) {
-        return value < 0 ? uint32_t(-2 * value - 1) : uint32_t(2 * value);
-    };
-    int32_t previous = SignedLevel(blocks.first[0]);
-    int32_t difference = int32_t(kInitialDcDifference);
-    uint32_t nonzero = previous != 0;
-    put(LookUpCodeword(kFirstDcBook, mapSign(previous)));
-    for (uint32_t block = 1; block < blocks.count; ++block) {
-        const int32_t value = SignedLevel(blocks.first[block * blocks.stride]);
-        const CodebookIndex book = kDcBooks[std::min(std::abs(difference), 3)];
-        const bool turned = difference < 0;
-        difference = value - previous;
-        previous = value;
-        nonzero += difference != 0;
-        put(LookUpCodeword(book, mapSign(turned ? -difference : difference)));
-    }
-    statistics.nonzeroDc = nonzero;
-}
-
-} // namespace
-
 uint32_t ProResEncoder::CountCoefficientBits(ProResPlaneStatistics& statistics,
-                                             const PlaneBlocks& blocks, const uint8_t* scan) {
-    uint32_t dcBits = 0;
-    CodeDc(statistics, blocks, [&](Codeword code) { dcBits += code.length; });
-    statistics.dcBits = dcBits;
-
+                                             const PlaneLevels& plane) {
     const LevelCoder& coder = GetLevelCoder();
+    coder.codeDc(plane, statistics, nullptr);
     NonzeroLevels levels;
-    coder.gather(blocks, scan, levels);
+    coder.gather(plane, levels);
     coder.measure(levels, levels.count, statistics);
-    return dcBits + statistics.acBits;
+    return statistics.dcBits + statistics.acBits;
 }
 
 void ProResEncoder::CodeCoefficientsBudgeted(ProResPlaneStatistics& statistics,
-                                             const PlaneBlocks& blocks, const uint8_t* scan,
-                                             ProResBitWriter& writer) {
-    const uint64_t start = writer.BitCount();
-    CodeDc(statistics, blocks, [&](Codeword code) { writer.PutWhole(code.bits, code.length); });
-    statistics.dcBits = uint32_t(writer.BitCount() - start);
-
+                                             const PlaneLevels& plane, ProResBitWriter& writer) {
     const LevelCoder& coder = GetLevelCoder();
+    coder.codeDc(plane, statistics, &writer);
     NonzeroLevels levels;
-    coder.gather(blocks, scan, levels);
+    coder.gather(plane, levels);
     const uint64_t room = writer.Room();
     uint32_t count = levels.count;
     if (count * ProResBitWriter::kMaxCodeBits > room) { // else they fit, whatever they are
@@ -81,13 +37,15 @@ void ProResEncoder::CodeCoefficientsBudgeted(ProResPlaneStatistics& statistics,
 
 namespace {
 
-ProResEncoder::PlaneBlocks GetPlane(const ProResSliceRecord& slice, const int16_t* levels,
-                                    uint32_t plane) {
-    if (plane == kPlaneY)
-        return {levels, kBlockSamples, kLumaBlocks << slice.log2Width};
-    const int16_t* chroma = levels + ((kLumaBlocks * kBlockSamples) << slice.log2Width);
-    return {chroma + (plane - kPlaneCb) * kBlockSamples, 2 * kBlockSamples,
-            2u << slice.log2ChromaWidth};
+// No coefficient takes more than 34 bits, and a run less than the zeros it stands for would: this
+// holds any slice.
+constexpr size_t kMaxSliceBytes = kMaxSliceCoefficients * 34 / 8 + 64;
+
+// Returns the levels of the plane and goes on to the next one.
+ProResEncoder::PlaneLevels TakePlane(const ProResSliceRecord& slice, uint32_t plane,
+                                     const int16_t*& levels) {
+    const uint32_t blocks = BlockCount(slice, plane);
+    return {std::exchange(levels, levels + blocks * kBlockSamples), blocks};
 }
 
 void SetSizes(ProResSliceRecord& slice, uint32_t quantiser,
@@ -108,9 +66,8 @@ void ProResEncoder::MeasureSlice(ProResSliceRecord& slice, const int16_t* levels
                                  uint32_t quantiser) {
     size_t planeBytes[kPlaneCount];
     for (uint32_t plane = 0; plane < kPlaneCount; ++plane) {
-        const PlaneBlocks blocks = GetPlane(slice, levels, plane);
-        planeBytes[plane] =
-            (CountCoefficientBits(slice.statistics[plane], blocks, slice.scan) + 7) / 8;
+        const PlaneLevels planeLevels = TakePlane(slice, plane, levels);
+        planeBytes[plane] = (CountCoefficientBits(slice.statistics[plane], planeLevels) + 7) / 8;
     }
     SetSizes(slice, quantiser, planeBytes);
 }
@@ -130,8 +87,7 @@ void ProResEncoder::CodeSliceBudgeted(ProResSliceRecord& slice, const int16_t* l
     for (uint32_t plane = 0; plane < kPlaneCount; ++plane) {
         const int64_t budget = budgets[plane] + unused;
         ProResBitWriter writer(coded + position, budget);
-        CodeCoefficientsBudgeted(slice.statistics[plane], GetPlane(slice, levels, plane),
-                                 slice.scan, writer);
+        CodeCoefficientsBudgeted(slice.statistics[plane], TakePlane(slice, plane, levels), writer);
         planeBytes[plane] = writer.Close();
         position += planeBytes[plane];
         unused = budget - int64_t(planeBytes[plane]);

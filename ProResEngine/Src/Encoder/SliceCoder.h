@@ -1,5 +1,5 @@
-// Entropy coding of one slice's levels. They lie as QuantiseSlice leaves them: the luma blocks,
-// then the chroma blocks with Cb and Cr alternating, each 64 levels in raster order.
+// Entropy coding of one slice's levels. They lie as QuantiseSlice leaves them: Y', Cb, then Cr,
+// each in coding order.
 #pragma once
 
 #include "Encoder/BitWriter.h"
@@ -24,11 +24,10 @@ void MeasureSlice(ProResSliceRecord& slice, const int16_t* levels, uint32_t quan
 // Codes one plane, cut at the first AC code behind the writer's limit, and sets the DC part of its
 // statistics. The writer's memory has to hold the DC codes and 8 bytes more even where its limit is
 // lower.
-void CodeCoefficientsBudgeted(ProResPlaneStatistics& statistics, const PlaneBlocks& blocks,
-                              const uint8_t* scan, ProResBitWriter& writer);
+void CodeCoefficientsBudgeted(ProResPlaneStatistics& statistics, const PlaneLevels& plane,
+                              ProResBitWriter& writer);
 
 // Returns the bits that the plane takes.
-uint32_t CountCoefficientBits(ProResPlaneStatistics& statistics, const PlaneBlocks& blocks,
-                              const uint8_t* scan);
+uint32_t CountCoefficientBits(ProResPlaneStatistics& statistics, const PlaneLevels& plane);
 
 } // namespace ProResEncoder

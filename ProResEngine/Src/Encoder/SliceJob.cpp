@@ -1,7 +1,7 @@
 #include "Encoder/SliceJob.h"
 
 #include "Common/RoundingMode.h"
-#include "Encoder/ForwardTransform.h"
+#include "Encoder/SliceTransform.h"
 #include "Sources/RowPreparation.h"
 #include "Syntax/Macroblock.h"
 #include "Syntax/PixelFormats.h"
@@ -37,17 +37,21 @@ bool CodeSliceAlpha(const ProResAlphaCoder& coder, const ProResSourceFrame& rows
     return isOpaque;
 }
 
-void FetchAndTransformSlice(const ProResEncoder::ProResSourceFetch& fetch,
-                            const ProResSourceFrame& rows, ProResSliceRecord& slice) {
-    int16_t* block = slice.coefficients;
+void FetchSlice(const ProResEncoder::ProResSourceFetch& fetch, const ProResSourceFrame& rows,
+                const ProResSliceRecord& slice, int16_t* samples) {
     const uint32_t end = slice.mbX + (1u << slice.log2Width);
     for (uint32_t mbX = slice.mbX; mbX < end; ++mbX) {
         const uint32_t columns = std::min(kMacroblockSize, rows.width - mbX * kMacroblockSize);
         ProResEncoder::FetchMacroblock(fetch, MacroblockColumn(rows, mbX), rows.rowBytes,
-                                       int32_t(rows.height), int32_t(columns), block);
-        for (uint32_t i = 0; i < slice.blocksPerMacroblock; ++i, block += kBlockSamples)
-            ProResEncoder::ForwardDct8x8(block, block);
+                                       int32_t(rows.height), int32_t(columns), samples);
+        samples += slice.blocksPerMacroblock * kBlockSamples;
     }
+}
+
+// The transform writes all over a slice, and would wait for memory: it works in the cache.
+void KeepCoefficients(ProResSliceRecord& slice) {
+    std::copy_n(slice.coefficients, CoefficientCount(slice), slice.keptCoefficients);
+    slice.coefficients = slice.keptCoefficients;
 }
 
 } // namespace
@@ -68,9 +72,11 @@ void ProResEncoder::EncodeSliceJob(ProResWorkerContext& worker, const ProResSlic
     const ProResSourceFrame rows =
         PrepareRows(source, picture.chromaFormat, picture.fetch.matrixCoefficients, worker.strip);
     for (ProResSliceRecord& slice : job.slices) {
-        slice.coefficients = job.coefficients == ProResSliceJob::kMakeOnce ? worker.coefficients
-                                                                           : slice.keptCoefficients;
-        FetchAndTransformSlice(picture.fetch, rows, slice);
+        slice.coefficients = worker.coefficients;
+        FetchSlice(picture.fetch, rows, slice, worker.samples);
+        TransformSlice(GetBlockKernels(), slice, worker.samples);
         (*job.step)(worker.quantState, slice, worker.sums);
+        if (job.coefficients == ProResSliceJob::kMakeAndKeep)
+            KeepCoefficients(slice);
     }
 }

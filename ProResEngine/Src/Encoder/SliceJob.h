@@ -37,7 +37,9 @@ struct ProResSliceJob {
 struct alignas(64) ProResWorkerContext {
     std::atomic<size_t> nextJob = 0; // of its share, from which others take when theirs is done
     AlignedBuffer<uint8_t> strip;    // the rows, when they can't be fetched as they are
-    alignas(64) int16_t coefficients[ProResCodec::kMaxSliceCoefficients]; // of its present slice
+    // Of its present slice.
+    alignas(64) int16_t samples[ProResCodec::kMaxSliceCoefficients];
+    alignas(64) int16_t coefficients[ProResCodec::kMaxSliceCoefficients];
     ProResQuantState quantState;
     ProResRateControl::PictureSums sums; // of the slices that it had in this pass
     bool alphaOpaque = true;             // in this picture

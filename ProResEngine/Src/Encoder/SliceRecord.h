@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Common/AlignedBuffer.h"
+#include "Syntax/Macroblock.h"
 #include "Syntax/ScanTables.h"
 
 #include <cstdint>
@@ -35,7 +36,7 @@ struct ProResSliceRecord {
     const uint8_t* scan = ProResCodec::kProgressiveScan;
     int16_t* keptCoefficients = nullptr; // where they stay when several passes need them
 
-    int16_t* coefficients = nullptr; // transformed, by macroblock, in the order of Macroblock.h
+    int16_t* coefficients = nullptr; // Y', Cb, then Cr, each in coding order
 
     uint8_t* alphaData = nullptr;
     uint32_t alphaCapacity = 0;
@@ -57,3 +58,14 @@ struct ProResSliceRecord {
     uint32_t smallFromStep = 0; // of the search: it keeps the quantiser of the step before
     ProResPlaneSizes results[kSearchSteps + 1] = {}; // at the scale times 3^k
 };
+
+// Of one plane.
+inline uint32_t BlockCount(const ProResSliceRecord& slice, uint32_t plane) {
+    return plane == kPlaneY ? ProResCodec::kLumaBlocks << slice.log2Width
+                            : 2u << slice.log2ChromaWidth;
+}
+
+// Of all planes.
+inline uint32_t CoefficientCount(const ProResSliceRecord& slice) {
+    return (slice.blocksPerMacroblock * ProResCodec::kBlockSamples) << slice.log2Width;
+}

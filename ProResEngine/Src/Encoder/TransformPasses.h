@@ -1,90 +1,171 @@
-// What the forms of the forward transform share: the column pass, and the numbers of the row pass.
+// What the forms of the forward transform and the quantiser have in common. `Lanes` has the
+// instructions for vectors of one or more lanes of 16 bytes; each lane transforms blocks of its
+// own.
 #pragma once
 
-#include "Common/VectorPixels.h"
-#include "Syntax/TransformConstants.h"
+#include "Encoder/ForwardTransform.h"
+#include "Encoder/TransformWeights.h"
 
 #include <cstdint>
-#include <emmintrin.h>
 
 namespace ProResTransform {
 
-inline constexpr int kRowShift = 18;
-inline constexpr int32_t kHalf = 1 << (kRowShift - 1);
+template<typename Lanes>
+struct ForwardTransformForm {
+    using Vector = typename Lanes::Vector;
 
-// Each F[v][0] also gets back what the truncating products of the column pass take from it on
-// average.
-inline constexpr int32_t kFirstRounding[8] = {kHalf, 330955, 216699, 28439,
-                                              kHalf, 79581,  216699, 149153};
+    // ---- Columns: one in each word, and every sum saturates ----
 
-// Weights of the row pass. A register holds two pairs twice, (s0 s1)(d0 d1) or (s2 s3)(d2 d3), with
-// s = x + mirrored x and d = x - mirrored x.
-struct alignas(16) RowPairWeights {
-    int16_t low01[8]; // for outputs 0 to 3
-    int16_t low23[8];
-    int16_t high01[8]; // for outputs 4 to 7
-    int16_t high23[8];
+    static Vector Times(Vector a, int16_t constant) {
+        return Lanes::MultiplyHigh(a, Lanes::Words(constant));
+    }
+
+    static void TransformColumns(Vector (&rows)[8]) {
+        const Vector s07 = Lanes::Add(rows[0], rows[7]), d07 = Lanes::Subtract(rows[0], rows[7]);
+        const Vector s16 = Lanes::Add(rows[1], rows[6]), d16 = Lanes::Subtract(rows[1], rows[6]);
+        const Vector s25 = Lanes::Add(rows[2], rows[5]), d25 = Lanes::Subtract(rows[2], rows[5]);
+        const Vector s34 = Lanes::Add(rows[3], rows[4]), d34 = Lanes::Subtract(rows[3], rows[4]);
+
+        const Vector e0 = Lanes::Add(s34, s07), e1 = Lanes::Add(s25, s16);
+        const Vector e2 = Lanes::Subtract(s07, s34), e3 = Lanes::Subtract(s16, s25);
+        // Chroma of more than 12 bits: larger sums would leave the row pass as negative ones.
+        rows[0] = Lanes::Min(Lanes::Add(e1, e0), Lanes::Words(16382));
+        rows[4] = Lanes::Subtract(e0, e1);
+        rows[2] = Lanes::Add(Times(e3, kTan2), e2);
+        rows[6] = Lanes::Subtract(Times(e2, kTan2), e3);
+
+        const Vector twice16 = Lanes::Wrapping::Add(d16, d16);
+        const Vector twice25 = Lanes::Wrapping::Add(d25, d25);
+        const Vector p = Times(Lanes::Add(twice25, twice16), kHalfCos4);
+        const Vector m = Times(Lanes::Subtract(twice16, twice25), kHalfCos4);
+        const Vector a = Lanes::Add(p, d07), b = Lanes::Subtract(d07, p);
+        const Vector c = Lanes::Add(m, d34), d = Lanes::Subtract(d34, m);
+        rows[1] = Lanes::Add(Times(c, kTan1), a);
+        rows[7] = Lanes::Subtract(Times(a, kTan1), c);
+        rows[3] = Lanes::Subtract(b, Lanes::Add(Times(d, kTan3Less1), d));
+        rows[5] = Lanes::Add(Lanes::Add(Times(b, kTan3Less1), b), d);
+    }
+
+    // ---- Rows: one in each lane ----
+
+    static Vector TransformRow(Vector row, const RowPairWeights& weights) {
+        const Vector mirrored = Lanes::Mirror(row);
+        const Vector sumsAndDifferences =
+            Lanes::JoinLower(Lanes::Add(row, mirrored), Lanes::Subtract(row, mirrored));
+        const Vector pair01 = Lanes::EvenPairs(sumsAndDifferences);
+        const Vector pair23 = Lanes::OddPairs(sumsAndDifferences);
+        const auto sum = [&](const int16_t(&first)[8], const int16_t(&second)[8],
+                             const int32_t(&rounding)[4]) {
+            const Vector products =
+                Lanes::AddDoubleWords(Lanes::MultiplyAdd(pair01, Lanes::Spread(first)),
+                                      Lanes::MultiplyAdd(pair23, Lanes::Spread(second)));
+            return Lanes::template ShiftDoubleWords<kRowShift>(
+                Lanes::AddDoubleWords(products, Lanes::Spread(rounding)));
+        };
+        return Lanes::Pack(sum(weights.low01, weights.low23, weights.lowRounding),
+                           sum(weights.high01, weights.high23, kHalves));
+    }
+
+    // ---- Whole blocks ----
+
+    // All ones in the lanes whose block has one value everywhere. Such a block needs no transform.
+    static Vector FindFlatLanes(const Vector (&rows)[8]) {
+        const Vector first = Lanes::RepeatFirstWord(rows[0]);
+        Vector difference = Lanes::Xor(rows[0], first);
+        for (int v = 1; v < 8; ++v)
+            difference = Lanes::Or(difference, Lanes::Xor(rows[v], first));
+        return Lanes::FindZeroLanes(difference);
+    }
+
+    static void TransformBlocks(Vector (&rows)[8]) {
+        const Vector flat = FindFlatLanes(rows);
+        const Vector twice = Lanes::Wrapping::Add(rows[0], rows[0]);
+        const Vector mean = Lanes::And(Lanes::And(flat, Lanes::DoubleWordBeforeZeros(0xFFFF)),
+                                       Lanes::Wrapping::Add(twice, twice));
+        if (Lanes::IsAll(flat)) {
+            rows[0] = mean;
+            for (int v = 1; v < 8; ++v)
+                rows[v] = Lanes::Words(0);
+            return;
+        }
+        TransformColumns(rows);
+        for (int v = 0; v < 8; ++v)
+            rows[v] = Lanes::AndNot(flat, TransformRow(rows[v], kRowPairWeights[v]));
+        rows[0] = Lanes::Or(rows[0], mean);
+    }
+
+    // From a row of eight blocks to a column of them.
+    static void Transpose(Vector (&a)[8]) {
+        Vector b[8];
+        const auto interleave = [](const Vector(&from)[8], Vector(&to)[8]) {
+            for (int i = 0; i < 4; ++i) {
+                to[2 * i] = Lanes::InterleaveLower(from[i], from[i + 4]);
+                to[2 * i + 1] = Lanes::InterleaveUpper(from[i], from[i + 4]);
+            }
+        };
+        interleave(a, b);
+        interleave(b, a);
+        interleave(a, b);
+        for (int i = 0; i < 8; ++i)
+            a[i] = b[i];
+    }
+
+    // A lane has eight blocks side by side, one after the other.
+    static void Transform(const ProResEncoder::TransformedBlock* blocks, const uint8_t* positions) {
+        Vector transformed[8][8]; // by row, then by block
+        for (int i = 0; i < 8; ++i) {
+            Vector rows[8];
+            for (int v = 0; v < 8; ++v)
+                rows[v] = Lanes::LoadRow(blocks + i, 8 * v);
+            TransformBlocks(rows);
+            for (int v = 0; v < 8; ++v)
+                transformed[v][i] = rows[v];
+        }
+        const ProResEncoder::TransformedBlock lower = blocks[0], upper = blocks[Lanes::kBlocks / 2];
+        for (int v = 0; v < 8; ++v) {
+            Transpose(transformed[v]);
+            for (int u = 0; u < 8; ++u) {
+                const uint32_t position = positions[8 * v + u];
+                Lanes::StoreHalves(lower.coefficients + position * lower.step,
+                                   upper.coefficients + position * upper.step, transformed[v][u]);
+            }
+        }
+    }
+
+    // ---- Quantiser ----
+
+    static Vector QuantiseWords(Vector value, Vector reciprocal) {
+        // Four times the magnitude has to saturate: extreme chroma would change its sign. Negative
+        // numbers reach one further.
+        const Vector zero = Lanes::Words(0);
+        const Vector negated = Lanes::Min(value, Lanes::Wrapping::Subtract(zero, value));
+        const Vector twice = Lanes::Add(negated, negated);
+        const Vector product =
+            Lanes::MultiplyHigh(Lanes::Add(twice, twice), Lanes::Add(reciprocal, reciprocal));
+        const Vector magnitude = Lanes::Wrapping::Subtract(
+            zero, Lanes::template ShiftWords<1>(Lanes::Wrapping::Add(product, Lanes::Words(1))));
+        const Vector sign = Lanes::Min(Lanes::SignBits(value), magnitude); // 0 has none
+        return Lanes::Wrapping::Add(Lanes::Wrapping::Add(magnitude, magnitude), sign);
+    }
+
+    static void Quantise(const int16_t* coefficients, uint32_t blocks, const int16_t* reciprocals,
+                         int16_t* levels) {
+        // A vector has at most two scan positions.
+        const uint32_t positions = blocks < Lanes::kBlocks ? 2 : 1;
+        if (positions * blocks < Lanes::kBlocks)
+            return Lanes::QuantiseNarrower(coefficients, blocks, reciprocals, levels);
+        for (uint32_t position = 0; position < 64; position += positions) {
+            const Vector reciprocal =
+                Lanes::Halves(reciprocals[position], reciprocals[position + positions - 1]);
+            for (uint32_t i = 0; i < positions * blocks; i += Lanes::kBlocks) {
+                Lanes::Store(levels, QuantiseWords(Lanes::Load(coefficients), reciprocal));
+                coefficients += Lanes::kBlocks;
+                levels += Lanes::kBlocks;
+            }
+        }
+    }
+
+    static constexpr ProResEncoder::BlockKernels kKernels = {Lanes::kBlocks, Transform, Quantise};
 };
-
-constexpr RowPairWeights MakeRowPairWeights(int rowClass) {
-    const int16_t(&weights)[8] = kRowWeights[rowClass];
-    const auto w = [&](int k) { return k < 0 ? int16_t(-weights[-k]) : weights[k]; };
-    const int16_t w0 = weights[0];
-    // Rows without a scale factor balance the rounding of the last two terms.
-    const int16_t up = int16_t(w0 + (rowClass == 0)), down = int16_t(w0 - (rowClass == 0));
-    return {
-        {w0, up, w(1), w(3), w(2), w(6), w(3), w(-7)},
-        {w0, down, w(5), w(7), w(-6), w(-2), w(-1), w(-5)},
-        {w0, int16_t(-up), w(5), w(-1), w(6), w(-2), w(7), w(-5)},
-        {int16_t(-w0), down, w(7), w(3), w(2), w(-6), w(3), w(-1)},
-    };
-}
-
-inline constexpr RowPairWeights kRowPairWeights[4] = {MakeRowPairWeights(0), MakeRowPairWeights(1),
-                                                      MakeRowPairWeights(2), MakeRowPairWeights(3)};
-
-// A block of one value needs no transform.
-[[gnu::always_inline]] inline bool IsFlat(const __m128i (&rows)[8]) {
-    const __m128i first = _mm_set1_epi16(int16_t(_mm_cvtsi128_si32(rows[0])));
-    __m128i difference = _mm_xor_si128(rows[0], first);
-    for (int v = 1; v < 8; ++v)
-        difference = _mm_or_si128(difference, _mm_xor_si128(rows[v], first));
-    return _mm_movemask_epi8(_mm_cmpeq_epi8(difference, _mm_setzero_si128())) == 0xFFFF;
-}
-
-[[gnu::always_inline]] inline void StoreFlat(int16_t sample, int16_t* destination) {
-    Store16Bytes(destination, _mm_cvtsi32_si128(uint16_t(4 * sample)));
-#pragma GCC unroll 7 // or it becomes a call to memset, which takes longer
-    for (int v = 1; v < 8; ++v)
-        Store16Bytes(destination + 8 * v, _mm_setzero_si128());
-}
-
-[[gnu::always_inline]] inline __m128i Times(__m128i a, int16_t constant) {
-    return _mm_mulhi_epi16(a, _mm_set1_epi16(constant));
-}
-
-[[gnu::always_inline]] inline void TransformColumns(__m128i (&rows)[8]) {
-    const __m128i s07 = _mm_adds_epi16(rows[0], rows[7]), d07 = _mm_subs_epi16(rows[0], rows[7]);
-    const __m128i s16 = _mm_adds_epi16(rows[1], rows[6]), d16 = _mm_subs_epi16(rows[1], rows[6]);
-    const __m128i s25 = _mm_adds_epi16(rows[2], rows[5]), d25 = _mm_subs_epi16(rows[2], rows[5]);
-    const __m128i s34 = _mm_adds_epi16(rows[3], rows[4]), d34 = _mm_subs_epi16(rows[3], rows[4]);
-
-    const __m128i e0 = _mm_adds_epi16(s34, s07), e1 = _mm_adds_epi16(s25, s16);
-    const __m128i e2 = _mm_subs_epi16(s07, s34), e3 = _mm_subs_epi16(s16, s25);
-    rows[0] = _mm_adds_epi16(e1, e0);
-    rows[4] = _mm_subs_epi16(e0, e1);
-    rows[2] = _mm_adds_epi16(Times(e3, kTan2), e2);
-    rows[6] = _mm_subs_epi16(Times(e2, kTan2), e3);
-
-    const __m128i twice16 = _mm_slli_epi16(d16, 1), twice25 = _mm_slli_epi16(d25, 1);
-    const __m128i p = Times(_mm_adds_epi16(twice25, twice16), kHalfCos4);
-    const __m128i m = Times(_mm_subs_epi16(twice16, twice25), kHalfCos4);
-    const __m128i a = _mm_adds_epi16(p, d07), b = _mm_subs_epi16(d07, p);
-    const __m128i c = _mm_adds_epi16(m, d34), d = _mm_subs_epi16(d34, m);
-    rows[1] = _mm_adds_epi16(Times(c, kTan1), a);
-    rows[7] = _mm_subs_epi16(Times(a, kTan1), c);
-    rows[3] = _mm_subs_epi16(b, _mm_adds_epi16(Times(d, kTan3Less1), d));
-    rows[5] = _mm_adds_epi16(_mm_adds_epi16(Times(b, kTan3Less1), b), d);
-}
 
 } // namespace ProResTransform

@@ -59,9 +59,10 @@ void UnpackV210GroupsSSE2(const uint8_t* src, uint8_t* dst, int32_t groups) {
 void UnpackV210Rows(const uint8_t* src, int32_t srcRowBytes, uint8_t* dst, int32_t dstRowBytes,
                     int32_t width, int32_t rows, uint32_t) {
     static V210GroupKernel* const unpackGroups =
-        Processor::AvailableInstructionSet() == Processor::InstructionSet::AVX2
-            ? UnpackV210GroupsAVX2
-            : UnpackV210GroupsSSE2;
+        Processor::AvailableInstructionSet() == Processor::InstructionSet::SSE2
+            ? UnpackV210GroupsSSE2
+        : Processor::HasFastAVX512() ? UnpackV210GroupsAVX512
+                                     : UnpackV210GroupsAVX2;
     if (std::abs(int64_t(srcRowBytes)) <
         ProResPixelFormat::MinRowBytes(ProResPixelFormat::kV210, uint32_t(width)))
         return;

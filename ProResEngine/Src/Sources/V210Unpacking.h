@@ -12,5 +12,6 @@ RowConverter UnpackV210Rows;
 // The forms behind it: groups of 16 bytes become 24.
 using V210GroupKernel = void(const uint8_t* src, uint8_t* dst, int32_t groups);
 V210GroupKernel UnpackV210GroupsSSE2, UnpackV210GroupsAVX2;
+V210GroupKernel UnpackV210GroupsAVX512; // for Processor::HasFastAVX512()
 
 } // namespace ProResEncoder

@@ -2,6 +2,7 @@
 
 #include "Common/RoundingMode.h"
 #include "Sources/MacroblockBlocks.h"
+#include <Processor/InstructionSet.h>
 
 #include <xmmintrin.h>
 
@@ -132,7 +133,16 @@ void ConvertYuvsBlock422(const uint8_t* src, int32_t rowBytes, int16_t* blocks, 
     WritePairBlocks422(LayoutYuvs(), src, rowBytes, blocks);
 }
 
-void ConvertV216Block422(const uint8_t* src, int32_t rowBytes, int16_t* blocks, uint32_t) {
+void ConvertV216Block422(const uint8_t* src, int32_t rowBytes, int16_t* blocks, uint32_t matrix) {
+    static BlockKernel* const convert =
+        Processor::AvailableInstructionSet() != Processor::InstructionSet::SSE2 &&
+                Processor::HasFastAVX512()
+            ? ConvertV216Block422AVX512
+            : ConvertV216Block422SSE2;
+    convert(src, rowBytes, blocks, matrix);
+}
+
+void ConvertV216Block422SSE2(const uint8_t* src, int32_t rowBytes, int16_t* blocks, uint32_t) {
     WritePairBlocks422(LayoutV216(), src, rowBytes, blocks);
 }
 

@@ -13,4 +13,8 @@ BlockKernel ConvertR408Block422, ConvertR408Block444;
 BlockKernel ConvertY416Block422, ConvertY416Block444;
 BlockKernel ConvertR4flBlock422, ConvertR4flBlock444;
 
+// The forms behind the kernel that most 4:2:2 sources end with.
+BlockKernel ConvertV216Block422SSE2;
+BlockKernel ConvertV216Block422AVX512; // for Processor::HasFastAVX512()
+
 } // namespace ProResEncoder

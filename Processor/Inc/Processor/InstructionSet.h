@@ -12,9 +12,9 @@ enum class InstructionSet {
 // environment has WENDRIX_INSTRUCTION_SET=SSE2.
 InstructionSet AvailableInstructionSet();
 
-// Whether kernels of AVX2 may have a form for AVX-512 (F, BW, DQ, VL) as well: it gives the same
-// results. False where the processor slows down for it, and where the environment has
-// WENDRIX_INSTRUCTION_SET=AVX2.
+// Whether kernels of AVX2 may have a form for AVX-512 (F, BW, DQ, VL, VBMI, VBMI2) as well: it
+// gives the same results. False where the processor slows down for it, and where the environment
+// has WENDRIX_INSTRUCTION_SET=AVX2.
 bool HasFastAVX512();
 
 } // namespace Processor
