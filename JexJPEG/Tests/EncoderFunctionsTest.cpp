@@ -6,6 +6,7 @@
 #include "StreamEditing.h"
 
 #include "JexJPEG/Classes.h"
+#include "Threading/ThreadPool.h"
 
 #include <gtest/gtest.h>
 
@@ -190,6 +191,8 @@ TEST_F(EncoderFunctionsTest, ChecksHuffmanTablesOfTheCaller) {
 
 // A scheduler's tasks fail unseen until somebody waits for them.
 TEST_F(EncoderFunctionsTest, ReportsARowThatFailedElsewhere) {
+    if (JexThreading::GetProcessorCount() < 2)
+        GTEST_SKIP() << "one processor has no work for others";
     static uint32_t result;
     result = 0;
     std::ranges::fill(picture.samples, 77);

@@ -10,7 +10,7 @@ namespace Wendrix::Framework {
 
 bool ConvertInPieces(size_t rowBytes, int height, const std::function<bool(int, int)>& convert) {
     constexpr size_t kPieceBytes = 128 * 1024;
-    const int pieceRows = int(std::max<size_t>(kPieceBytes / rowBytes, 1));
+    const int pieceRows = int(std::max<size_t>(kPieceBytes / std::max<size_t>(rowBytes, 1), 1));
     std::atomic<bool> works = true;
     ParallelFor((size_t(height) + size_t(pieceRows) - 1) / size_t(pieceRows), [&](size_t piece) {
         const int first = int(piece) * pieceRows;
