@@ -30,8 +30,10 @@ if(WENDRIX_SANITIZE)
     add_compile_options(-fsanitize=${WENDRIX_SANITIZE} -fno-omit-frame-pointer
         -g1) # reports name functions and lines; more takes a quarter of the build's time
     add_link_options(-fsanitize=${WENDRIX_SANITIZE})
-    # What they add hides from GCC where a value is set.
-    add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-maybe-uninitialized>)
+    # What they add hides from GCC where a value is set, and how long a string is.
+    foreach(warning maybe-uninitialized array-bounds stringop-overflow stringop-overread)
+        add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-${warning}>)
+    endforeach()
     if(WENDRIX_SANITIZE MATCHES undefined)
         add_compile_options(-fno-sanitize-recover=undefined)
     endif()
