@@ -63,9 +63,11 @@ TEST(InstructionSet, ADecodersLimitChoosesItsKernelsAndKeepsThePicture) {
                           TestDecoder().Decode(frame, format, kWidth, kHeight).bytes);
 
                 const PictureContext context = decoder.MakePictureContext(target);
-                EXPECT_EQ(
-                    context.inverseTransform,
-                    (isWide ? kInverseTransformsAVX2 : kInverseTransformsSSE2).inverseTransform8x8);
+                EXPECT_EQ(context.inverseTransform,
+                          !isWide ? kInverseTransformsSSE2.inverseTransform8x8
+                          : Processor::HasFastAVX512()
+                              ? &InverseTransform8x8AVX512
+                              : kInverseTransformsAVX2.inverseTransform8x8);
                 EXPECT_EQ(&SelectLevelDecoder(context.instructionSet),
                           isWide ? &kLevelDecoderAVX2 : &kLevelDecoderSSE2);
                 // The other set has the same layouts.

@@ -93,13 +93,19 @@ double ExactSample(const int16_t* block, const Shape& shape, const Matrix& matri
     return std::ldexp(sum, int(outputBits) - 15);
 }
 
-class InverseTransformForms : public KernelForms {
+class InverseTransformForms : public WideKernelForms {
 protected:
     static const InverseTransforms& Forms() {
-        return Select(kInverseTransformsSSE2, kInverseTransformsAVX2);
+        static const InverseTransforms widest = [] {
+            InverseTransforms forms = kInverseTransformsAVX2;
+            forms.inverseTransform8x8 = InverseTransform8x8AVX512;
+            forms.inverseTransform8x4 = InverseTransform8x4AVX512;
+            return forms;
+        }();
+        return Select(kInverseTransformsSSE2, kInverseTransformsAVX2, widest);
     }
 };
-INSTANTIATE_KERNEL_FORMS(InverseTransformForms);
+INSTANTIATE_WIDE_KERNEL_FORMS(InverseTransformForms);
 
 } // namespace
 

@@ -176,8 +176,10 @@ InverseTransform* SelectInverseTransform(uint32_t hReduction, uint32_t vReductio
     const InverseTransforms& chosen = instructionSet == Processor::InstructionSet::AVX2
                                           ? kInverseTransformsAVX2
                                           : kInverseTransformsSSE2;
+    const bool isWidest = &chosen == &kInverseTransformsAVX2 && Processor::HasFastAVX512();
     InverseTransform* const byReduction[4][4] = {
-        {chosen.inverseTransform8x8, chosen.inverseTransform8x4},
+        {isWidest ? InverseTransform8x8AVX512 : chosen.inverseTransform8x8,
+         isWidest ? InverseTransform8x4AVX512 : chosen.inverseTransform8x4},
         {chosen.inverseTransform4x8, chosen.inverseTransform4x4, chosen.inverseTransform4x2},
         {nullptr, chosen.inverseTransform2x4, chosen.inverseTransform2x2, InverseTransform2x1},
         {nullptr, nullptr, InverseTransform1x2, InverseTransform1x1},

@@ -21,6 +21,9 @@ extern const InverseTransforms kInverseTransformsScalar;
 extern const InverseTransforms kInverseTransformsSSE2;
 extern const InverseTransforms kInverseTransformsAVX2;
 
+// For Processor::HasFastAVX512(). Narrower blocks are too few for it.
+InverseTransform InverseTransform8x8AVX512, InverseTransform8x4AVX512;
+
 // Both vector forms share these.
 InverseTransform InverseTransform4x2, InverseTransform2x4, InverseTransform2x2;
 
