@@ -1,46 +1,22 @@
 #include "BlockRows.h"
 #include "EngineConversion.h"
 #include "Plexar/Convert.h"
+#include "ProResRows.h"
 
 using namespace Plexar;
 using namespace quonmediatypes;
 
 namespace {
 
-// Four words a step become floats, each by its own channel's levels.
-class WordsToFloats {
-public:
-    // `channels` says where each word's channel stands in the levels of `format`.
-    WordsToFloats(const PixelFormat& format, const std::array<size_t, 4>& channels) {
-        const Levels levels = GetLevels(format);
-        alignas(16) float scale[4], bias[4];
-        for (size_t i = 0; i < 4; ++i) {
-            scale[i] = 1 / levels.scale[channels[i]];
-            bias[i] = -levels.bias[channels[i]] / levels.scale[channels[i]];
-        }
-        mScale = _mm_load_ps(scale);
-        mBias = _mm_load_ps(bias);
+// `channels` says where each word's channel stands in the levels of `format`.
+WordLevels GetWordLevels(const PixelFormat& format, const std::array<size_t, 4>& channels) {
+    const Levels levels = GetLevels(format);
+    WordLevels result{};
+    for (size_t i = 0; i < 4; ++i) {
+        result.scale[i] = 1 / levels.scale[channels[i]];
+        result.bias[i] = -levels.bias[channels[i]] / levels.scale[channels[i]];
     }
-    __m128 operator()(__m128i words) const { // the four in the lower half
-        const __m128i wide = _mm_unpacklo_epi16(words, _mm_setzero_si128());
-        return _mm_add_ps(_mm_mul_ps(_mm_cvtepi32_ps(wide), mScale), mBias);
-    }
-
-private:
-    __m128 mScale, mBias;
-};
-
-// Turns `stepsPerRow` times 8 bytes into 16.
-template<typename Step>
-void ConvertSteps(const void* from, int32_t fromRowBytes, void* to, int32_t toRowBytes,
-                  ptrdiff_t stepsPerRow, int32_t height, const Step& convert) {
-    for (ptrdiff_t y = 0; y < height; ++y) {
-        const uint8_t* const source = static_cast<const uint8_t*>(from) + y * fromRowBytes;
-        uint8_t* const target = static_cast<uint8_t*>(to) + y * toRowBytes;
-        for (ptrdiff_t x = 0; x < stepsPerRow; ++x)
-            _mm_storeu_ps(reinterpret_cast<float*>(target + x * 16),
-                          convert(LoadBytes8(source + x * 8)));
-    }
+    return result;
 }
 
 bool AreRows(const void* from, int32_t fromRowBytes, const void* to, int32_t toRowBytes,
@@ -82,27 +58,6 @@ __m128i SpreadPairs(__m128i pairs) {
 
 constexpr int kGroupPixels = 6; // of v210
 constexpr int kTenBitGroupBytes = 24, kV210GroupBytes = 16;
-
-// Twelve samples become four words of three, the first one lowest.
-__m128i PackV210Group(const uint8_t* samples) {
-    const auto loadFour = [&](int first) {
-        return _mm_loadl_epi64(reinterpret_cast<const __m128i*>(samples + first * 2));
-    };
-    // Of the four samples in each half, the first two share a sum, the third has its own.
-    const auto addPairs = [](__m128i words) {
-        const __m128i tenBits = _mm_and_si128(words, _mm_set1_epi16(1023));
-        return _mm_castsi128_ps(
-            _mm_madd_epi16(tenBits, _mm_setr_epi16(1, 1 << 10, 1, 0, 1, 1 << 10, 1, 0)));
-    };
-    const __m128 sums01 = addPairs(_mm_unpacklo_epi64(loadFour(0), loadFour(3)));
-    // The group ends with sample 11.
-    const __m128 sums23 =
-        addPairs(_mm_unpacklo_epi64(loadFour(6), _mm_srli_epi64(loadFour(8), 16)));
-    const __m128i lowest =
-        _mm_castps_si128(_mm_shuffle_ps(sums01, sums23, _MM_SHUFFLE(2, 0, 2, 0)));
-    const __m128i third = _mm_castps_si128(_mm_shuffle_ps(sums01, sums23, _MM_SHUFFLE(3, 1, 3, 1)));
-    return _mm_or_si128(lowest, _mm_slli_epi32(third, 20));
-}
 
 } // namespace
 
@@ -169,9 +124,7 @@ int32_t Plexar_ConvertUYVY_422_10uToV210_422_10u(const void* from, int32_t fromR
     const auto* const source = static_cast<const uint8_t*>(from);
     auto* const target = static_cast<uint8_t*>(to);
     for (ptrdiff_t y = 0; y < height; ++y)
-        for (ptrdiff_t group = 0; group < groups; ++group)
-            StoreBytes16(target + y * toRowBytes + group * kV210GroupBytes,
-                         PackV210Group(source + y * fromRowBytes + group * kTenBitGroupBytes));
+        GetProResRows().toV210(source + y * fromRowBytes, groups, target + y * toRowBytes);
     if (rest == 0)
         return kPlexar_Success;
     return ConvertRows(source + ptrdiff_t(groups) * kTenBitGroupBytes, fromRowBytes,
@@ -185,15 +138,19 @@ int32_t Plexar_Convert_UYVY_422_16u_To_UYVY_422_32f(const void* from, int32_t fr
                                                     int32_t height) {
     if (!AreRows(from, fromRowBytes, to, toRowBytes, width, height))
         return kPlexar_Failed;
-    const WordsToFloats toFloats(kPixelFormat_sv22, {1, 2, 0, 2});
-    ConvertSteps(from, fromRowBytes, to, toRowBytes, width / 2, height, toFloats);
-    if (width % 2 != 0) { // the last pixel stands in for the one that its pair lacks
-        const ptrdiff_t last = width / 2;
-        ConvertSteps(static_cast<const uint8_t*>(from) + last * 8, fromRowBytes,
-                     static_cast<uint8_t*>(to) + last * 16, toRowBytes, 1, height,
-                     [&](__m128i pair) {
-                         return toFloats(_mm_shufflelo_epi16(pair, _MM_SHUFFLE(1, 2, 1, 0)));
-                     });
+    const WordLevels levels = GetWordLevels(kPixelFormat_sv22, {1, 2, 0, 2});
+    const auto toFloats = GetProResRows().toFloats;
+    const ptrdiff_t pairs = width / 2;
+    for (ptrdiff_t y = 0; y < height; ++y) {
+        const uint8_t* const source = static_cast<const uint8_t*>(from) + y * fromRowBytes;
+        uint8_t* const target = static_cast<uint8_t*>(to) + y * toRowBytes;
+        toFloats(source, pairs, levels, target);
+        if (width % 2 != 0) { // the last pixel stands in for the one that its pair lacks
+            uint16_t last[4];
+            std::memcpy(last, source + pairs * 8, 3 * sizeof(uint16_t));
+            last[3] = last[1];
+            toFloats(reinterpret_cast<const uint8_t*>(last), 1, levels, target + pairs * 16);
+        }
     }
     return kPlexar_Success;
 }
@@ -203,11 +160,11 @@ int32_t Plexar_Convert_AYUV_4444_16u_To_VUYA_4444_32f(const void* from, int32_t 
                                                       int32_t height, bool alpha) {
     if (!AreRows(from, fromRowBytes, to, toRowBytes, width, height))
         return kPlexar_Failed;
-    const WordsToFloats toFloats(kPixelFormat_y417, {0, 1, 2, 3});
-    const __m128i opaque = _mm_setr_epi16(0, 0, 0, alpha ? 0 : -1, 0, 0, 0, 0);
-    ConvertSteps(from, fromRowBytes, to, toRowBytes, width, height, [&](__m128i pixel) {
-        const __m128i reversed = _mm_shufflelo_epi16(pixel, _MM_SHUFFLE(0, 1, 2, 3));
-        return toFloats(_mm_or_si128(reversed, opaque));
-    });
+    WordLevels levels = GetWordLevels(kPixelFormat_y417, {0, 1, 2, 3});
+    levels.isReversed = true;
+    levels.setBits[3] = alpha ? 0 : 0xFFFF;
+    for (ptrdiff_t y = 0; y < height; ++y)
+        GetProResRows().toFloats(static_cast<const uint8_t*>(from) + y * fromRowBytes, width,
+                                 levels, static_cast<uint8_t*>(to) + y * toRowBytes);
     return kPlexar_Success;
 }
