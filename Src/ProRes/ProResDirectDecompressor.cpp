@@ -8,12 +8,13 @@
 #include "ProRes/ProResOutput.h"
 #include "Wendrix/CodecFactory.h"
 
+#include <quoncore/allocator.h>
 #include <quoncore/logging.h>
 #include <quoncore/tracerecorder.h>
-#include <quoncore/utility.h>
 
 #include <algorithm>
 #include <cstdlib>
+#include <memory>
 #include <optional>
 
 namespace Wendrix {

@@ -9,7 +9,7 @@
 
 using namespace Plexar;
 
-// What the SSE2 form gives is compared with libswscale's pictures elsewhere.
+// What known samples become stands in EngineConvertTest.
 TEST(ProResRows, EveryFormGivesTheSame) {
     if (Processor::AvailableInstructionSet() != Processor::InstructionSet::AVX2)
         GTEST_SKIP() << "AVX2 may not run here";

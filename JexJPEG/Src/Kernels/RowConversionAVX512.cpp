@@ -1,17 +1,11 @@
 // Only the code between the two pragmas is made for AVX-512, so that nothing else which the linker
 // may share with other files runs on a processor without it.
-#ifndef __clang__
-// GCC 12 takes the undefined vectors in its own header for a fault.
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#pragma GCC diagnostic ignored "-Wuninitialized"
-#endif
-
 #include "Kernels/RowConversion.h"
 
 #include <algorithm>
 #include <cstring>
-#include <immintrin.h>
 
+#include <Processor/AVX512Intrinsics.h>
 #include <Processor/BeginAVX512.h>
 
 namespace JexJPEG::Impl {

@@ -173,10 +173,9 @@ void InverseTransform1x1(const int16_t* coefficients, int16_t* samples, uint32_t
 
 InverseTransform* SelectInverseTransform(uint32_t hReduction, uint32_t vReduction,
                                          Processor::InstructionSet instructionSet) {
-    const InverseTransforms& chosen = instructionSet == Processor::InstructionSet::AVX2
-                                          ? kInverseTransformsAVX2
-                                          : kInverseTransformsSSE2;
-    const bool isWidest = &chosen == &kInverseTransformsAVX2 && Processor::HasFastAVX512();
+    const bool isWide = instructionSet == Processor::InstructionSet::AVX2;
+    const bool isWidest = isWide && Processor::HasFastAVX512();
+    const InverseTransforms& chosen = isWide ? kInverseTransformsAVX2 : kInverseTransformsSSE2;
     InverseTransform* const byReduction[4][4] = {
         {isWidest ? InverseTransform8x8AVX512 : chosen.inverseTransform8x8,
          isWidest ? InverseTransform8x4AVX512 : chosen.inverseTransform8x4},

@@ -2,19 +2,12 @@
 //
 // Only the code between the two pragmas is made for AVX-512, so that nothing else which the linker
 // may share with other files runs on a processor without it.
-#ifndef __clang__
-// GCC 12 takes the undefined vectors in its own header for a fault.
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#pragma GCC diagnostic ignored "-Wuninitialized"
-#endif
-
 #include "Encoder/ForwardTransform.h"
 
 #include "Common/VectorPixels.h"
 #include "Encoder/TransformWeights.h"
 
-#include <immintrin.h>
-
+#include <Processor/AVX512Intrinsics.h>
 #include <Processor/BeginAVX512.h>
 
 #include "Encoder/TransformPasses.h"

@@ -2,15 +2,7 @@
 //
 // Only the code between the two pragmas is made for AVX-512, so that nothing else which the linker
 // may share with other files runs on a processor without it.
-#ifndef __clang__
-// GCC 12 takes the undefined vectors in its own header for a fault.
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#pragma GCC diagnostic ignored "-Wuninitialized"
-#endif
-
 #include "Sources/V210Unpacking.h"
-
-#include <immintrin.h>
 
 namespace {
 
@@ -33,6 +25,7 @@ constexpr Samples kSamples = [] {
 
 } // namespace
 
+#include <Processor/AVX512Intrinsics.h>
 #include <Processor/BeginAVX512.h>
 
 void ProResEncoder::UnpackV210GroupsAVX512(const uint8_t* src, uint8_t* dst, int32_t groups) {

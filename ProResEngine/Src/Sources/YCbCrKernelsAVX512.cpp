@@ -2,18 +2,11 @@
 //
 // Only the code between the two pragmas is made for AVX-512, so that nothing else which the linker
 // may share with other files runs on a processor without it.
-#ifndef __clang__
-// GCC 12 takes the undefined vectors in its own header for a fault.
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#pragma GCC diagnostic ignored "-Wuninitialized"
-#endif
-
 #include "Sources/YCbCrKernels.h"
 
 #include "Syntax/Macroblock.h"
 
 #include <cstddef>
-#include <immintrin.h>
 
 namespace {
 
@@ -33,6 +26,7 @@ constexpr TwoBlocks kLuma = FindSamples(1, 17, 2), kChroma = FindSamples(0, 2, 4
 
 } // namespace
 
+#include <Processor/AVX512Intrinsics.h>
 #include <Processor/BeginAVX512.h>
 
 namespace {

@@ -1,10 +1,4 @@
 // Row converters for processors with AVX-512: sixteen pixels at a time, in the same steps.
-#ifndef __clang__
-// GCC 12 takes the undefined vectors in its own header for a fault.
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#pragma GCC diagnostic ignored "-Wuninitialized"
-#endif
-
 #include "Common/RoundingMode.h"
 #include "Common/VectorPixels.h"
 #include "Stores/RgbStores.h"
@@ -13,7 +7,8 @@
 
 #include <algorithm>
 #include <cstring>
-#include <immintrin.h>
+
+#include <Processor/AVX512Intrinsics.h>
 
 #ifdef __clang__
 #pragma clang attribute push(__attribute__((target("avx512f,avx512bw,avx512dq"))),                 \
