@@ -36,6 +36,15 @@ std::string CarryAFrame(const Samples::Kind& kind) {
     }
 }
 
+std::vector<std::shared_ptr<DecompressorBase>> MakeEveryDecompressor() {
+    std::vector<std::shared_ptr<DecompressorBase>> made;
+    for (const CodecType type : kCodecTypes)
+        for (const CodecVendor vendor : kCodecVendors)
+            if (CodecFactory::IsDecompressorAvailable(type, vendor))
+                CodecFactory::MakeDecompressor(type, made.emplace_back(), vendor);
+    return made;
+}
+
 // All at the same time. What failed.
 std::string UseEveryCodec() {
     const std::vector<Samples::Kind> kinds = Samples::Kinds();
@@ -46,6 +55,10 @@ std::string UseEveryCodec() {
     threads.clear();
     return std::accumulate(failures.begin(), failures.end(), std::string());
 }
+
+// They end behind every static of a function that was called since.
+std::unique_ptr<Session::HostSession> sessionOfTheProgram;
+std::vector<std::shared_ptr<DecompressorBase>> decompressorsOfTheProgram;
 
 } // namespace
 
@@ -80,14 +93,19 @@ TEST(LibraryLoad, EveryRegistrarRunsAndWhatIsAvailableCanBeMade) {
 // A process that ends as hosts do, well-behaved or not.
 TEST(LibraryLoad, ProcessEndsCleanlyWithAndWithoutTermination) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const auto run = [](bool terminate) {
+    enum class End { BeforeTheProcess, WithTheProcess, Never };
+    const auto run = [](End end) {
         const auto hardware = Samples::InstallHardware();
         auto* session = new Session::HostSession({.terminateLibrary = Wendrix::Terminate});
         const bool works = UseEveryCodec().empty();
-        if (terminate)
+        if (end == End::BeforeTheProcess)
             delete session;
+        else if (end == End::WithTheProcess) {
+            decompressorsOfTheProgram = MakeEveryDecompressor();
+            sessionOfTheProgram.reset(session);
+        }
         std::exit(works ? 0 : 1);
     };
-    EXPECT_EXIT(run(true), testing::ExitedWithCode(0), "");
-    EXPECT_EXIT(run(false), testing::ExitedWithCode(0), "");
+    for (const End end : {End::BeforeTheProcess, End::WithTheProcess, End::Never})
+        EXPECT_EXIT(run(end), testing::ExitedWithCode(0), "") << int(end);
 }

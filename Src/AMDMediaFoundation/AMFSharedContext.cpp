@@ -22,7 +22,7 @@ AMFSharedContext::~AMFSharedContext() {
 
 std::shared_ptr<AMFSharedContext> AMFSharedContext::Acquire() {
     static quoncore::threads::RecursiveMutex sMutex;
-    static std::weak_ptr<AMFSharedContext> sShared;
+    static auto& sShared = *new std::weak_ptr<AMFSharedContext>; // outlives all threads
 
     const std::scoped_lock lock(sMutex);
     std::shared_ptr<AMFSharedContext> shared = sShared.lock();

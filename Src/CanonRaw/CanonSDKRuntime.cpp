@@ -126,7 +126,8 @@ bool CreateProcessRefWithFallback(CrmDeviceKind& mode, CrmProcessRef& reference)
 }
 
 CanonSDKRuntime& CanonSDKRuntime::Instance() {
-    static CanonSDKRuntime runtime;
+    // Never destroyed: it would wait for threads that still decode while the process ends.
+    static auto& runtime = *new CanonSDKRuntime;
     return runtime;
 }
 

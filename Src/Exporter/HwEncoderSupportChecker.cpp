@@ -34,9 +34,9 @@ auto MakeKey(Encoder& encoder, const EncodeRequest& r) {
 using Answers = std::map<decltype(MakeKey(std::declval<Encoder&>(), {})), bool>;
 
 // Of this encoder: the host's next session may have another card. Changes under
-// HardwareSelectionMutex only.
+// HardwareSelectionMutex only. Never destroyed: an export may start while the process ends.
 Answers& KnownAnswers(const std::shared_ptr<Encoder>& encoder) {
-    static std::map<std::weak_ptr<Encoder>, Answers, std::owner_less<>> answers;
+    static auto& answers = *new std::map<std::weak_ptr<Encoder>, Answers, std::owner_less<>>;
     std::erase_if(answers, [](const auto& known) { return known.first.expired(); });
     return answers[encoder];
 }

@@ -13,8 +13,8 @@ namespace Wendrix::CodecFactory {
 
 namespace {
 
-// Registrars of other files may come before this file's statics: both registries are made on first
-// use.
+// Registrars of other files may come before this file's statics, and a host may ask while the
+// process ends: registries are made on first use and never destroyed.
 template<typename Key, typename Maker, typename Hash = std::hash<Key>>
 class Registry {
 public:
@@ -53,23 +53,23 @@ struct DecompressorKeyHash {
 };
 
 auto& Compressors() {
-    static Registry<CodecType, CompressorMaker> registry;
+    static auto& registry = *new Registry<CodecType, CompressorMaker>;
     return registry;
 }
 
 auto& Decompressors() {
-    static Registry<DecompressorKey, DecompressorMaker, DecompressorKeyHash> registry;
+    static auto& registry = *new Registry<DecompressorKey, DecompressorMaker, DecompressorKeyHash>;
     return registry;
 }
 
 // Apart from the others, because the host doesn't find these available.
 auto& BuiltInCompressors() {
-    static Registry<CodecType, CompressorMaker> registry;
+    static auto& registry = *new Registry<CodecType, CompressorMaker>;
     return registry;
 }
 
 auto& BuiltInDecompressors() {
-    static Registry<CodecType, DecompressorMaker> registry;
+    static auto& registry = *new Registry<CodecType, DecompressorMaker>;
     return registry;
 }
 

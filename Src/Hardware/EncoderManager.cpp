@@ -20,8 +20,9 @@ struct ManagerState {
     InterfaceRef<EncoderManager> created; // once a process; Terminate only drops the current one
 };
 
+// Never destroyed: a host may end its session while the process ends.
 ManagerState& State() {
-    static ManagerState state;
+    static auto& state = *new ManagerState;
     return state;
 }
 

@@ -49,7 +49,7 @@ struct DriverEvaluators {
 };
 
 DriverEvaluators& Evaluators() {
-    static DriverEvaluators evaluators;
+    static auto& evaluators = *new DriverEvaluators; // never destroyed, as the host's devices
     return evaluators;
 }
 

@@ -19,7 +19,7 @@ struct Console {
 };
 
 Console& GetConsole() {
-    static Console console;
+    static auto& console = *new Console; // encoders may still print while the process ends
     return console;
 }
 

@@ -44,15 +44,16 @@ thread_local char MessageHandler::sText[500];
 
 constexpr int kLineLength = 79;
 
+// The SDK keeps both until the process has ended: they are never destroyed.
 kdu_core::kdu_message_formatter& GetKakaduErrorFormatter() {
-    static MessageHandler handler(true);
-    static kdu_core::kdu_message_formatter formatter(&handler, kLineLength);
+    static auto& formatter =
+        *new kdu_core::kdu_message_formatter(new MessageHandler(true), kLineLength);
     return formatter;
 }
 
 kdu_core::kdu_message_formatter& GetKakaduWarningFormatter() {
-    static MessageHandler handler(false);
-    static kdu_core::kdu_message_formatter formatter(&handler, kLineLength);
+    static auto& formatter =
+        *new kdu_core::kdu_message_formatter(new MessageHandler(false), kLineLength);
     return formatter;
 }
 

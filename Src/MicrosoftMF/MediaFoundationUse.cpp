@@ -28,11 +28,6 @@ class ProcessStart {
 public:
     ~ProcessStart() { End(); }
 
-    static ProcessStart& Instance() {
-        static ProcessStart start;
-        return start;
-    }
-
     HRESULT Begin() {
         const std::scoped_lock lock(mMutex);
         if (mUse) {
@@ -62,6 +57,9 @@ private:
     std::optional<MediaFoundationUse> mUse;
 };
 
+// No function's static: decompressors in a host's statics still use it when those are gone.
+constinit ProcessStart gProcessStart;
+
 } // namespace
 
 // COM in another mode on this thread is the host's choice, and serves as well.
@@ -83,11 +81,11 @@ MediaFoundationUse::~MediaFoundationUse() {
 }
 
 HRESULT StartupMediaFoundation() {
-    return ProcessStart::Instance().Begin();
+    return gProcessStart.Begin();
 }
 
 void ShutdownMediaFoundation() {
-    ProcessStart::Instance().End();
+    gProcessStart.End();
 }
 
 } // namespace Wendrix::MFT

@@ -58,8 +58,9 @@ struct KnownLibrary {
     std::optional<std::shared_ptr<const DecoderLibrary>> library; // none: nobody has asked
 };
 
+// Never destroyed: a session may end while the process ends.
 KnownLibrary& Known() {
-    static KnownLibrary known;
+    static auto& known = *new KnownLibrary;
     return known;
 }
 

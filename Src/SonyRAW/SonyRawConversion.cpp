@@ -33,15 +33,19 @@ constexpr int32_t kResult_OtherFramework = int32_t(0xa00f000e);
 using DevicePointer = std::shared_ptr<Dravik::Device>;
 using MemoryPointer = std::shared_ptr<void>;
 
+using Decoders = std::map<uint64_t, std::shared_ptr<DeviceDecoder>>; // by the device's identity
+
+// The maps are never destroyed: threads may still convert while the process ends.
 std::mutex gDecodersMutex;
-std::map<uint64_t, std::shared_ptr<DeviceDecoder>> gDecoders; // by the device's identity
+Decoders& gDecoders = *new Decoders;
 
 std::mutex gSupportMutex;
-std::map<Guid, bool> gSupport; // by renderer; empty until somebody asks
+std::map<Guid, bool>& gSupport =
+    *new std::map<Guid, bool>; // by renderer; empty until somebody asks
 
 // The device leaves.
 void DropDecoder(uint64_t identity) {
-    decltype(gDecoders)::node_type dropped; // ends after the lock
+    Decoders::node_type dropped; // ends after the lock
     const std::scoped_lock lock(gDecodersMutex);
     dropped = gDecoders.extract(identity);
 }
@@ -252,7 +256,7 @@ void Terminate() {
         const std::scoped_lock lock(gSupportMutex);
         gSupport.clear(); // the next session may find another card
     }
-    decltype(gDecoders) decoders; // end after the lock
+    Decoders decoders; // end after the lock
     const std::scoped_lock lock(gDecodersMutex);
     decoders.swap(gDecoders);
 }

@@ -26,13 +26,14 @@ double EncodeRec709(double light) {
 using WordTable = std::array<float, 65536>;
 
 const WordTable& CanonLog3ToRec709() {
-    static const auto table = [] {
-        auto made = std::make_unique<WordTable>();
-        for (size_t word = 0; word < made->size(); ++word)
-            (*made)[word] = float(EncodeRec709(DecodeCanonLog3(double(word) / 65535)));
+    // Never destroyed: threads may still convert while the process ends.
+    static const WordTable& table = []() -> WordTable& {
+        WordTable& made = *new WordTable;
+        for (size_t word = 0; word < made.size(); ++word)
+            made[word] = float(EncodeRec709(DecodeCanonLog3(double(word) / 65535)));
         return made;
     }();
-    return *table;
+    return table;
 }
 
 template<typename Pixel>

@@ -3,7 +3,7 @@
 namespace JexJPEG::Impl {
 
 DefaultDecodeContentHandler& DefaultDecodeContentHandler::Instance() {
-    static constinit DefaultDecodeContentHandler instance;
+    static auto& instance = *::new DefaultDecodeContentHandler; // decodes may outlive statics
     return instance;
 }
 

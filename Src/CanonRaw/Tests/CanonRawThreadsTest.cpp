@@ -3,6 +3,8 @@
 #include <Calls/Calls.h>
 #include <quoncore/debug.h>
 
+#include <atomic>
+#include <cstdlib>
 #include <thread>
 
 using namespace Wendrix;
@@ -106,4 +108,29 @@ TEST_F(CanonRawThreads, AWaitInVainLeavesNothingBehind) {
         SetLimit("2");
     }
     EXPECT_EQ(pool.GetCounts(), (Counts{0, 0, 0, 3}));
+}
+
+TEST_F(CanonRawThreads, AHostMayEndWhileTheyDecode) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto run = [this] {
+        static const auto& recording = *new Recording(640, 360);
+        static std::atomic<int> frames{0};
+        mDecompressor = std::make_shared<CanonRawDecompressor>(); // with the process's own runtime
+        BeginAgain({});
+        mDecompressor->SetSharedContext(recording.SharedContext());
+        for (int i = 0; i < 2; ++i)
+            std::thread([this] {
+                const Picture picture(kPixelFormat_Xrgb, 640, 360);
+                KPixHand pixels = picture.Handle();
+                while (mDecompressor->DecompressPixels(
+                           recording.frame.data(), recording.frame.size(), 640, 360,
+                           kPixelFormat_Xrgb, pixels,
+                           recording.FrameSettings()) == CodecErrorType::None)
+                    ++frames;
+            }).detach();
+        while (frames < 10)
+            std::this_thread::yield();
+        std::exit(0);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }

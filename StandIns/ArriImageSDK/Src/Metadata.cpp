@@ -28,7 +28,9 @@ public:
 
     Descriptor(std::string_view elementName, std::vector<PropertyDescriptor> propertyList,
                std::vector<Child> childList = {})
-        : name(elementName), properties(std::move(propertyList)), children(std::move(childList)) {}
+        : name(elementName),
+          properties(*new std::vector<PropertyDescriptor>(std::move(propertyList))),
+          children(*new std::vector<Child>(std::move(childList))) {}
 
     const IMetaDescriptor* element(std::string_view child) const override {
         return FindChild(child);
@@ -47,8 +49,9 @@ public:
     }
 
     const std::string_view name;
-    const std::vector<PropertyDescriptor> properties;
-    const std::vector<Child> children;
+    // Never destroyed: threads may still decode while the process ends.
+    const std::vector<PropertyDescriptor>& properties;
+    const std::vector<Child>& children;
 };
 
 const uint32_t kNumber = 0;

@@ -8,7 +8,7 @@ Processors::Processors() : mTeam(int32_t(quoncore::utility::CPUCount())) {}
 
 std::shared_ptr<Processors> Processors::Share() {
     static std::mutex mutex;
-    static std::weak_ptr<Processors> last;
+    static auto& last = *new std::weak_ptr<Processors>; // outlives all threads
     const std::scoped_lock lock(mutex);
     std::shared_ptr<Processors> processors = last.lock();
     if (!processors)

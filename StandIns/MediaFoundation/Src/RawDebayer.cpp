@@ -28,14 +28,15 @@ constexpr ColorSpace kColorSpaces[] = {
 };
 constexpr uint32_t kFirstCode = 2;
 
-// Null for linear light.
+// Null for linear light. Never destroyed: threads may still decode while the process ends.
 const ColorConversion* FindConversion(uint32_t code) {
-    static const auto conversions = [] {
-        std::vector<ColorConversion> made;
+    static const auto& conversions = []() -> auto& {
+        auto& made = *new std::vector<ColorConversion>;
         for (const ColorSpace& space : kColorSpaces)
             made.emplace_back(kLinearRec709, space);
         return made;
-    }();
+    }
+    ();
     return code < kFirstCode || code >= kFirstCode + conversions.size()
                ? nullptr
                : &conversions[code - kFirstCode];

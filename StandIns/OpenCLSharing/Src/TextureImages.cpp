@@ -148,7 +148,7 @@ cl_int GetDevicesOfTexture(cl_platform_id platform, cl_uint, void* object, cl_ui
 } // namespace
 
 void* FindSharingEntry(std::string_view name) {
-    static const quoncore::utility::ModuleEntries entries{
+    static const auto& entries = *new quoncore::utility::ModuleEntries{
         Listed<"clGetDeviceIDsFromD3D11KHR", &GetDevicesOfTexture>(),
         Listed<"clCreateFromD3D11Texture2DKHR", &CreateFromTexture>(),
         Listed<"clEnqueueAcquireD3D11ObjectsKHR", &EnqueueHandOver<true>>(),

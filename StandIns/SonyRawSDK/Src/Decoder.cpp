@@ -207,8 +207,9 @@ private:
     }
 
     void Develop(const Mosaic& mosaic, uint16_t* pixels) {
-        static const RawCamera::ColorConversion conversion(RawCamera::kSonySLog3,
-                                                           RawCamera::kRec709);
+        // Never destroyed: threads may still decode while the process ends.
+        static const auto& conversion =
+            *new RawCamera::ColorConversion(RawCamera::kSonySLog3, RawCamera::kRec709);
         constexpr int32_t kRowsOfJob = 16;
         const int32_t jobs = (mosaic.height + kRowsOfJob - 1) / kRowsOfJob;
         const size_t rowValues = size_t(mosaic.width) * 3;
