@@ -1,6 +1,7 @@
 #include "Animation/AnimationCodec.h"
 
 #include "Animation/RLECoder.h"
+#include "Framework/Completions.h"
 #include "Framework/Failure.h"
 #include "Framework/PixelRows.h"
 #include "Wendrix/CodecFactory.h"
@@ -140,7 +141,7 @@ CodecErrorType AnimationDecompressor::DecompressPixelsMultipleSamplesAsync(
             Decode(sample ? sample->Data() : nullptr, sample ? sample->Size() : 0, width, height,
                    format, outputs[i]);
         if (completion)
-            completion(result, outputs[i]);
+            Framework::Complete(*this, completion, result, outputs[i]);
         if (result != CodecErrorType::None)
             return result;
     }

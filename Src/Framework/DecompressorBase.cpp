@@ -1,5 +1,6 @@
 #include "Wendrix/DecompressorBase.h"
 
+#include "Framework/Completions.h"
 #include "Framework/Failure.h"
 
 namespace Wendrix {
@@ -90,7 +91,8 @@ CodecErrorType DecompressorBase::DecompressPixelsAsync(const Completion& complet
     } catch (...) {
         result = AnswerException();
     }
-    completion(result, output); // outside the try: a throwing completion must not be called twice
+    // Outside the try: a throwing completion must not be called twice.
+    Framework::Complete(*this, completion, result, output);
     return result;
 }
 

@@ -1,5 +1,6 @@
 #include "NvidiaCodec/NvidiaDecoder.h"
 
+#include "Framework/Completions.h"
 #include "Framework/FailureReport.h"
 
 #include <quoncore/breadcrumbs.h>
@@ -233,7 +234,7 @@ void NvidiaDecoder::DecodeNext() {
         run.answer = result.answer;
     }
     if (sample.frame && run.completion)
-        run.completion(result.answer, sample.frame);
+        Framework::Complete(*this, run.completion, result.answer, sample.frame);
 }
 
 NvidiaDecoder::PictureResult NvidiaDecoder::Parse(const void* data, size_t size, KPixHand frame) {

@@ -19,7 +19,8 @@ namespace Wendrix {
 // "DecodeHeight", and the layout of the stream: NV12, P010 or, with the later driver, P216.
 //
 // The completion hears of each frame once, on the calling thread, and may do anything with the
-// decoder, also drop it or submit what comes next:
+// decoder, also drop it or submit what comes next. That is decoded at once, behind the rest of the
+// run, and completes when the completion has returned:
 //   None             the frame holds the sample's picture
 //   BackEndFailed    the sample gave none, or a damaged one
 //   InvalidArgument  the picture doesn't fit the frame, or decompression hasn't begun

@@ -5,6 +5,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 using namespace Wendrix;
@@ -83,6 +84,28 @@ TEST_F(CodecBases, WhatACodecDoesNotImplementAnswersFailure) {
     EXPECT_EQ(decompressor->TraceIdentifier(), -1);
     decompressor->SetTraceIdentifier(int64_t(5) << 40);
     EXPECT_EQ(decompressor->TraceIdentifier(), int64_t(5) << 40);
+}
+
+// From one to the next, for any number of frames: the stack doesn't grow.
+TEST_F(CodecBases, ACompletionMaySubmitTheNextFrame) {
+    const auto decompressor = std::make_shared<PlainDecompressor>();
+    const auto other = std::make_shared<PlainDecompressor>();
+    int completed = 0, others = 0;
+    bool isRunning = false;
+    const auto submit = [](DecompressorBase& to, const DecompressorBase::Completion& completion) {
+        KPixHand pixels = nullptr;
+        to.DecompressPixelsAsync(completion, "", 1, 1, 1, {}, pixels, {});
+    };
+    const DecompressorBase::Completion completion = [&](CodecErrorType, KPixHand) {
+        EXPECT_FALSE(std::exchange(isRunning, true)) << "one inside another";
+        if (++completed < 5)
+            submit(*decompressor, completion);
+        submit(*other, [&](CodecErrorType, KPixHand) { ++others; });
+        EXPECT_EQ(others, completed) << "another decompressor's comes at once";
+        isRunning = false;
+    };
+    submit(*decompressor, completion);
+    EXPECT_EQ(completed, 5);
 }
 
 TEST_F(CodecBases, WhatADecodeThrowsBecomesAnAnswerThatIsReportedOnce) {

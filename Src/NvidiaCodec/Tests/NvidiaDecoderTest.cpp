@@ -378,7 +378,8 @@ TEST_P(NvidiaDecoders, TheCompletionMayEndRestartOrDropTheDecoder) {
     }
 }
 
-// In the midst of a run, too: what it still has comes first.
+// In the midst of a run, too: what it still has comes first. Completions don't run inside each
+// other: a film of any length needs no more stack than one picture.
 TEST_P(NvidiaDecoders, ACompletionMaySubmitTheNextSamples) {
     constexpr size_t kPictures = 36, kRun = 5;
     for (const VideoCodec codec : {H264, HEVC}) {
@@ -390,6 +391,7 @@ TEST_P(NvidiaDecoders, ACompletionMaySubmitTheNextSamples) {
         for (size_t i = 0; i < kPictures; ++i)
             pictures.emplace_back(kPixelFormat_nv12, kWidth, kHeight);
         size_t submitted = 0;
+        bool isRunning = false; // a completion
         std::vector<KPixHand> order;
         std::function<void(size_t)> submit = [&](size_t count) {
             const size_t first = submitted, end = std::min(first + count, kPictures);
@@ -402,13 +404,14 @@ TEST_P(NvidiaDecoders, ACompletionMaySubmitTheNextSamples) {
             const std::span samples = std::span(film.samples).subspan(first, frames.size());
             EXPECT_EQ(decoder->DecompressPixelsMultipleSamplesAsync(
                           [&](CodecErrorType answer, KPixHand frame) {
+                              EXPECT_FALSE(std::exchange(isRunning, true));
                               EXPECT_EQ(answer, CodecErrorType::None);
                               order.push_back(frame);
                               submit(1 + order.size() % 2);
+                              isRunning = false;
                           },
                           DecodeTools::ToSamples(samples), 0, 0, {}, frames, {}),
                       CodecErrorType::None);
-            EXPECT_GE(order.size(), end) << "completed before the call returns";
         };
         submit(kRun);
         ASSERT_EQ(order.size(), kPictures);
