@@ -200,6 +200,8 @@ int32_t Convert(const SonyRawDecodeParams* params, const Tarvel::VideoFrameRef& 
         return Fail(Tarvel::kResult_Failed, "no GPU frame of floats: ", target->GetPixelFormat());
 
     const Dravik::ScopedReservation reservation(device); // a device that leaves waits for the end
+    if (device->IsShuttingDown())
+        return Fail(Tarvel::kResult_Failed, "the device leaves");
     const auto shared = GetDecoderForDevice(device);
     const std::scoped_lock lock(shared->lock);
     MemoryPointer pixels, table;

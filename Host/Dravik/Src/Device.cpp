@@ -151,7 +151,7 @@ std::shared_ptr<Device> GetPrimaryDevice(DeviceFramework framework) {
     DeviceList& list = GetDeviceList();
     const std::scoped_lock lock(list.mutex);
     for (const std::shared_ptr<Device>& device : list.devices)
-        if (device->GetFramework() == framework && device->IsUsable())
+        if (device->GetFramework() == framework && device->IsUsable() && !device->IsShuttingDown())
             return device;
     return nullptr;
 }

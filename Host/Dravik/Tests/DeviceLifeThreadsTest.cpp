@@ -45,6 +45,7 @@ TEST(DeviceThatLeaves, AsksForReleaseAndWaitsForReservations) {
     device->GetReleaseRequests()->Register([&](uint64_t request) -> uint64_t {
         EXPECT_EQ(request, ReleaseRequests::kEverything);
         EXPECT_TRUE(device->IsShuttingDown());
+        EXPECT_EQ(Detail::GetPrimaryDevice(device->GetFramework()), nullptr);
         device->ReleaseReservation(false);
         mayRelease = true;
         mayRelease.notify_one();

@@ -7,6 +7,7 @@
 #include <Dravik/SoftwareDevice.h>
 #include <quoncore/modules.h>
 
+#include <atomic>
 #include <bit>
 #include <chrono>
 #include <span>
@@ -52,16 +53,17 @@ public:
             0);
         ExpectValue(Query<Tarvel::IVideoFrameMemoryAccess>(target)->GetAddress());
     }
-    void ConvertToGPUFrame(const std::shared_ptr<Dravik::Device>& device) const {
+    // Whether the device has taken it.
+    bool ConvertToGPUFrame(const std::shared_ptr<Dravik::Device>& device) const {
         VideoFrameRef target;
         Tarvel::CreateGPUVideoFrame(target, device, kPixelFormat_GPU32f, kWidth, kHeight, {},
                                     FieldType::Progressive, {}, {}, 0, 0, 0, nullptr, {}, false);
-        ASSERT_EQ(
-            Query<Tarvel::IHardwareResidentGPUFrameConversion>(mResident)->ConvertToGPUVideoFrame(
-                target, RenderQuality::Maximum, nullptr, {}),
-            0);
+        if (Query<Tarvel::IHardwareResidentGPUFrameConversion>(mResident)->ConvertToGPUVideoFrame(
+                target, RenderQuality::Maximum, nullptr, {}) != 0)
+            return false;
         Query<Tarvel::ICompletionEventVideoFrame>(target)->GetEvent()->Wait();
         ExpectValue(Query<Tarvel::IGPUVideoFrameMemoryAccess>(target)->GetDeviceAddress());
+        return true;
     }
 
 private:
@@ -105,7 +107,7 @@ TEST_F(SonyRawConversion, ClipsKeepTheirTables) {
         const Clip clip(thread % 2 ? 0.25f : 0.75f, thread >= 2);
         for (int round = 0; round < 10; ++round) {
             clip.ConvertToHostFrame(); // one at a time has the device
-            clip.ConvertToGPUFrame(mDevice);
+            EXPECT_TRUE(clip.ConvertToGPUFrame(mDevice));
             if (thread == 0 && round % 3 == 0)
                 SonyRaw::Terminate();
         }
@@ -120,11 +122,32 @@ TEST_F(SonyRawConversion, DevicesLeaveMeanwhile) {
     const Clip clip(0.5f);
     Calls::Reset();
     Calls::Delay("RawDev.decode", {}, std::chrono::milliseconds(50));
-    std::thread converting([&] { clip.ConvertToGPUFrame(mDevice); });
+    std::thread converting([&] { EXPECT_TRUE(clip.ConvertToGPUFrame(mDevice)); });
     while (Calls::CallCount("RawDev.decode") == 0)
         std::this_thread::yield();
     mDevice->Unregister();
     EXPECT_EQ(Calls::AliveCount("Sony RAW decoder"), 0);
     converting.join();
     Calls::Reset();
+}
+
+// But not for those that come later, however many threads go on.
+TEST_F(SonyRawConversion, DevicesLeaveBusyThreads) {
+    const Clip clip(0.5f);
+    Calls::Reset();
+    std::atomic<bool> hasLeft{false};
+    std::thread leaving([&] {
+        while (Calls::CallCount("RawDev.decode") < 10)
+            std::this_thread::yield();
+        mDevice->Unregister();
+        hasLeft = true;
+    });
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    RunThreads([&](int) {
+        while (!hasLeft && std::chrono::steady_clock::now() < end)
+            clip.ConvertToGPUFrame(mDevice);
+        EXPECT_TRUE(hasLeft);
+    });
+    leaving.join();
+    EXPECT_FALSE(clip.ConvertToGPUFrame(mDevice));
 }

@@ -289,7 +289,7 @@ TEST_F(SonyRawVideoFrameTest, OneDecoderForAllFramesOfADevice) {
     EXPECT_EQ(Calls::CallCount("createSonyRawDev"), 2u);
 }
 
-// And its threads. A frame that has the device still may ask for one, which nobody keeps.
+// And its threads. Frames that come later are refused.
 TEST_F(SonyRawVideoFrameTest, TheDecoderLeavesWithItsDevice) {
     const std::vector<uint32_t> table = MakeTable(1);
     const auto params = MakeParams(table);
@@ -309,7 +309,7 @@ TEST_F(SonyRawVideoFrameTest, TheDecoderLeavesWithItsDevice) {
         ASSERT_EQ(Calls::AliveCount("Sony RAW decoder"), decoders);
         EXPECT_TRUE(ThreadsFallTo(threads, std::chrono::minutes(1)));
 
-        EXPECT_EQ(convert(leaves), expected);
+        EXPECT_LT(ConvertToGPU(MakeFrame(params), MakeTarget(leaves, kPixelFormat_GPU16f)), 0);
         EXPECT_EQ(Calls::AliveCount("Sony RAW decoder"), decoders);
         EXPECT_EQ(convert(stays), expected);
         EXPECT_EQ(convert(AddDevice(framework)), expected);

@@ -89,8 +89,8 @@ public:
     CommandQueue& GetCommandQueue() { return *mCommandQueue; }
     size_t GetAllocatedMemory() const; // bytes in use
 
-    // A device that leaves waits until every reservation is released, by whatever thread. The flag
-    // is false.
+    // A device that leaves waits until every reservation is released, by whatever thread. It
+    // doesn't wait for later ones: ask IsShuttingDown behind the reservation. The flag is false.
     void AcquireReservation(bool);
     void ReleaseReservation(bool);
     const std::shared_ptr<ReleaseRequests>& GetReleaseRequests() const { return mReleaseRequests; }
@@ -165,7 +165,7 @@ namespace Detail {
 
 QUON_API size_t GetDeviceCount();
 QUON_API std::shared_ptr<Device> GetDevice(size_t index); // empty past the end
-// The first usable one of the framework, or empty.
+// The first usable one of the framework that doesn't leave, or empty.
 QUON_API std::shared_ptr<Device> GetPrimaryDevice(DeviceFramework framework);
 QUON_API bool IsFrameworkSupported(DeviceFramework framework);
 
