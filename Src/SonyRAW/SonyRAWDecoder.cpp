@@ -140,6 +140,7 @@ CodecErrorType SonyRAWDecoder::BeginDecompression(int, int, PixelFormat, const C
                                                   const quoncore::proplist::PropList& properties) {
     if (!mSDK)
         return Fail(kTraceCategory, CodecErrorType::Failed, "the SDK has made no decoder");
+    mUsesOtherMode = false;
     mCameraType = mImageWidth = mImageHeight = 0;
     properties.GetValue("SonyRawCameraType", mCameraType);
     properties.GetValue("ImageWidth", mImageWidth);
@@ -160,24 +161,23 @@ CodecErrorType SonyRAWDecoder::DecompressPixels(const void* data, size_t size, i
     static ProfileDataLog& log = MakeLog("SonyRawDecoder::DecompressPixels");
     const CodeProfiler profiler(log);
 
-    bool usesOtherMode = mControl.decodeMode != 0;
     SonyRawFrameSettings record;
     if (settings.data && (settings.size == 0 || settings.size >= sizeof(record))) {
         std::memcpy(&record, settings.data, sizeof(record));
-        usesOtherMode = IsOtherMode(record.decodeMode);
+        mUsesOtherMode = IsOtherMode(record.decodeMode);
     }
     const Frame frame(static_cast<const std::byte*>(data), size);
     const size_t rowBytes = size_t(width) * kPixelBytes;
     if (-rows->step == ptrdiff_t(rowBytes)) // the lowest row is the first in memory
         return Decode(
-            frame, width, height, usesOtherMode,
+            frame, width, height, mUsesOtherMode,
             {.pixels = rows->Row(height - 1), .size = uint32_t(rowBytes * size_t(height))});
 
     const auto tight = quoncore::allocator::RecycledMemory::Create(rowBytes * size_t(height));
     if (!tight->Data())
         return Fail(kTraceCategory, Failed, "no memory for ", width, " x ", height, " pixels");
     const CodecErrorType answer =
-        Decode(frame, width, height, usesOtherMode,
+        Decode(frame, width, height, mUsesOtherMode,
                {.pixels = tight->Data(), .size = uint32_t(tight->Size())});
     if (answer == None)
         for (int y = 0; y < height; ++y)

@@ -66,6 +66,7 @@ private:
     const std::shared_ptr<Dravik::Device> mDevice;
     std::shared_ptr<_cl_context> mContext; // outlives the SDK's decoder
     sony_raw_dev::RawDevControl5 mControl;
+    bool mUsesOtherMode = false; // as the clip's last settings said
     std::unique_ptr<sony_raw_dev::RawDev, Destroy> mSDK;
     uint32_t mCameraType = 0;
     uint32_t mImageWidth = 0;

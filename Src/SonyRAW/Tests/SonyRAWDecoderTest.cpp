@@ -147,6 +147,14 @@ TEST_F(SonyRAWDecoderTest, StartsTheSDKOnlyForChanges) {
     EXPECT_EQ(control.isFullWidth, 0u);
     EXPECT_EQ(control.decoderThreads, 4);
     EXPECT_EQ(control.usesOpenCL, 0u);
+
+    Begin(1, 0, 0);
+    const Bytes frame = Record(k2KType);
+    KPixHand pixels = half.Handle();
+    EXPECT_EQ(mDecoder->DecompressPixels(frame.data(), frame.size(), half.Width(), half.Height(),
+                                         half.Format(), pixels, {}),
+              None);
+    EXPECT_EQ(SonyRawSDK::LastControl().decodeMode, 0u) << "another clip, without settings";
 }
 
 TEST_F(SonyRAWDecoderTest, ReportsSizesAndTypesThatNobodyKnows) {
