@@ -344,8 +344,9 @@ CodecErrorType DecodingSession::CopyDecodedBuffer(const FrameRequest& request,
     const AMFResult result = surface->Convert(AMF_MEMORY_HOST);
     if (result != AMF_OK)
         return Fail(CodecErrorType::Failed, "surface Convert() failed", AMFError(result));
-    CopySurface(*surface.Get(), *frame);
-    return CodecErrorType::None;
+    return CopySurface(*surface.Get(), *frame)
+               ? CodecErrorType::None
+               : Fail(CodecErrorType::Failed, "the frame lacks a plane", kFailedCheck);
 }
 
 } // namespace Wendrix::AMDMediaFoundation
