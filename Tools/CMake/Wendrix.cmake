@@ -73,6 +73,15 @@ function(wendrix_need folder)
     endif()
 endfunction()
 
+# A program finds a shared library only in the version that it was linked with: public headers show
+# private members, whose layout may change. Libraries that are built alone have no version.
+function(wendrix_set_version name)
+    if(Wendrix_VERSION)
+        set_target_properties(${name} PROPERTIES
+            VERSION ${Wendrix_VERSION} SOVERSION ${Wendrix_VERSION})
+    endif()
+endfunction()
+
 # A library that knows nothing of codecs or host: Inc/ is public, Src/ private.
 #   wendrix_static_library(JexJPEG SOURCES ... [LINK ...])
 function(wendrix_static_library name)
@@ -88,6 +97,7 @@ endfunction()
 function(wendrix_host_library name)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LINK;PRIVATE_LINK")
     add_library(${name} SHARED ${arg_SOURCES})
+    wendrix_set_version(${name})
     wendrix_use_precompiled(StandardHeaders ${name})
     target_include_directories(${name}
         PUBLIC $<BUILD_INTERFACE:${CMAKE_CURRENT_SOURCE_DIR}/Inc>
