@@ -77,6 +77,7 @@ bool Decoder::CollectPictures() {
         if (result < 0)
             return result == AVERROR(EAGAIN) || result == AVERROR_EOF;
         const bool isComplete = IsComplete(*mContext->codec, *frame);
+        frame->interlaced_frame = HasFieldRows(*mContext->codec, *frame);
         Picture picture = TakeFrame(std::move(frame));
         if (!picture.memory)
             return false;

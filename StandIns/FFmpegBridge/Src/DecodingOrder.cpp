@@ -6,6 +6,7 @@
 #include "SampleReader.h"
 #include "WrittenBlocks.h"
 
+#include <algorithm>
 #include <new>
 
 namespace FFmpegBridge {
@@ -35,20 +36,26 @@ struct DecodingOrder::Context {
     KeptBuffer TakeOwnBuffer();
     void DropOutput();
     void Restart();
+    void Flush();
+    void Spoil();
     bool Send(const AVPacket& packet);
     bool SendPicture(const AVPacket& packet, const SampleHeader& header);
     bool HasFilledGaps() const;
-    DecodedSample Decode(const AVPacket& packet, size_t sampleBytes);
+    DecodedSample Decode(PacketOwner packet, size_t sampleBytes);
+    DecodedSample DecodePicture(const AVPacket& packet, std::span<const uint8_t> sample,
+                                const SampleHeader& header);
     DecodedSample TakePicture(PendingFrame picture, bool isTaken);
     DecodedSample Finish(PendingFrame pending) const;
 
     SampleReader reader;
     Recovery recovery;
-    FieldPairs fields;
-    bool isSpoiled = false;          // up to the next key picture: a reference is lost or damaged
+    bool isSpoiled = false; // it recovers from a lost or damaged reference, not from a jump
     std::vector<KeptBuffer> buffers; // that the last packet asked for
     PendingFrame firstField;         // until the second one has come
-    CodecContextOwner codec;         // goes first: it calls KeepBuffer
+    PacketOwner lastPacket;          // that had a picture, and what became of it
+    size_t lastPacketBytes = 0;      // of the sample
+    DecodedSample last;
+    CodecContextOwner codec; // goes first: it calls KeepBuffer
 };
 
 // libavcodec hands pictures out late, in display order. But the memory that it asks for is filled
@@ -81,11 +88,29 @@ void DecodingOrder::Context::DropOutput() {
         av_frame_unref(frame.get());
 }
 
+// Nothing from before the next key picture is needed any more.
 void DecodingOrder::Context::Restart() {
     FFmpegBridge::Restart(*codec);
     firstField = {};
     recovery.Restart();
     isSpoiled = false;
+}
+
+void DecodingOrder::Context::Flush() {
+    Restart();
+    reader.Restart();
+    lastPacket.reset();
+    last = {};
+}
+
+// A reference is lost or damaged.
+void DecodingOrder::Context::Spoil() {
+    if (recovery.IsWaiting())
+        return;
+    recovery.Restart();
+    isSpoiled = true;
+    if (codec->codec_id != AV_CODEC_ID_H264) // any later picture may refer to it
+        reader.GetReferences().Restart();
 }
 
 bool DecodingOrder::Context::Send(const AVPacket& packet) {
@@ -95,26 +120,28 @@ bool DecodingOrder::Context::Send(const AVPacket& packet) {
     return isTaken;
 }
 
-// The decoder makes up references that it misses, each in memory of its own, and doesn't say so.
+// HEVC's decoder makes up references that it misses, each in memory of its own, and doesn't say so.
 bool DecodingOrder::Context::HasFilledGaps() const {
-    return buffers.size() > 1 && reader.MustHaveReferences();
+    return buffers.size() > 1 && codec->codec_id == AV_CODEC_ID_HEVC;
 }
 
 // Pictures that are shown before a key picture refer to those before it. When these aren't there,
 // or not right, the decoder has to begin with the key picture.
 bool DecodingOrder::Context::SendPicture(const AVPacket& packet, const SampleHeader& header) {
-    if (header.isIDR)
-        isSpoiled = false;
     const bool mayFollow = header.isKeyFrame && !header.isIDR;
     if (mayFollow && (header.isBehindCut || isSpoiled))
         Restart();
     const bool isTaken = Send(packet);
-    const bool isLost = reader.HasLostReference() || HasFilledGaps();
-    if (mayFollow && isLost && !recovery.IsWaiting()) {
+    if (!reader.HasLostReference() && !HasFilledGaps())
+        return isTaken;
+    if (mayFollow && !recovery.IsWaiting()) {
         Restart();
         return Send(packet);
     }
-    isSpoiled |= isLost && !mayFollow && !recovery.MayLeaveOut(header);
+    if (recovery.MayLeaveOut(header))
+        reader.GetReferences().TrustAll();
+    else if (!mayFollow)
+        Spoil();
     return isTaken;
 }
 
@@ -133,6 +160,7 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
     const SampleHeader& header = pending.header;
     FrameOwner frame = std::move(pending.buffer.frame);
     frame->decode_error_flags = pending.buffer.record->decode_error_flags;
+    frame->interlaced_frame = HasFieldRows(*codec, *pending.buffer.record);
     const size_t mostLeft = frame->crop_right, mostTop = frame->crop_bottom;
     const bool isIncomplete = HasUnwrittenBlocks(*frame, frame->width, frame->height);
     DecodedSample sample{SampleResult::Picture, TakeFrame(std::move(frame))};
@@ -143,7 +171,6 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
     picture.type = header.type;
     picture.isKeyFrame = header.isKeyFrame;
     picture.isTopFieldFirst = header.isTopFieldFirst;
-    picture.view.isInterlaced = header.isInterlaced;
     if (const std::optional<StreamFormat>& format = reader.Format();
         format && format->width == picture.view.width && format->height == picture.view.height &&
         size_t(format->cropLeft) <= mostLeft && size_t(format->cropTop) <= mostTop) // else damaged
@@ -151,26 +178,51 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
     return sample;
 }
 
-DecodedSample DecodingOrder::Context::Decode(const AVPacket& packet, size_t sampleBytes) {
-    const std::span<const uint8_t> sample(packet.data, sampleBytes);
+DecodedSample DecodingOrder::Context::Decode(PacketOwner packet, size_t sampleBytes) {
+    const std::span<const uint8_t> sample(packet->data, sampleBytes);
+    // Who asks for a picture again gets it again. Its sample can't follow itself.
+    if (lastPacket && std::ranges::equal(sample, std::span(lastPacket->data, lastPacketBytes))) {
+        last.picture.time = packet->pts;
+        return last;
+    }
     SampleHeader header;
     const SampleContent content = reader.Read(sample, header);
     if (content != SampleContent::Picture) {
-        Send(packet);
+        Send(*packet);
         return {content == SampleContent::NoPicture ? SampleResult::NoPicture
                                                     : SampleResult::Damaged,
                 {}};
     }
-    const bool isSecondField = fields.IsSecond(header);
-    if (firstField.buffer.frame && !isSecondField) // its other one is lost
-        isSpoiled |= firstField.header.isReference;
+    last = DecodePicture(*packet, sample, header);
+    lastPacket = std::move(packet);
+    lastPacketBytes = sampleBytes;
+    return last;
+}
+
+DecodedSample DecodingOrder::Context::DecodePicture(const AVPacket& packet,
+                                                    std::span<const uint8_t> sample,
+                                                    const SampleHeader& header) {
+    References& references = reader.GetReferences();
+    if (firstField.buffer.frame && !header.isSecondField && firstField.header.isReference)
+        Spoil(); // its other one is lost
     const bool isTaken = SendPicture(packet, header);
-    const bool isBuiltOnLost = isSpoiled && !reader.IsIntra(sample);
-    const bool isMixed = header.isSingleField && !isSecondField && buffers.empty();
-    DecodedSample decoded = TakePicture(
-        {TakeOwnBuffer(), header, recovery.Lacks(header), isBuiltOnLost || isMixed}, isTaken);
-    if (decoded.result == SampleResult::Damaged || decoded.picture.isDamaged)
-        isSpoiled |= header.isReference;
+    const bool wasWaiting = recovery.IsWaiting();
+    const bool lacksReferences = reader.LacksReferences(sample, header, recovery);
+    if (wasWaiting && !recovery.IsWaiting())
+        references.TrustAll();
+    // The decoder puts any two fields together. Only a picture's first one needs memory.
+    const bool isMixed = header.isSingleField && header.isSecondField != buffers.empty();
+    DecodedSample decoded =
+        TakePicture({TakeOwnBuffer(), header, lacksReferences && !isSpoiled,
+                     (lacksReferences && isSpoiled) || !reader.HasReferences(sample) || isMixed},
+                    isTaken);
+    isSpoiled &= recovery.IsWaiting();
+    if (decoded.result == SampleResult::Damaged || decoded.picture.isDamaged ||
+        ((!isTaken || isMixed) && !lacksReferences)) {
+        references.Spoil();
+        if (header.isReference)
+            Spoil();
+    }
     return decoded;
 }
 
@@ -210,13 +262,13 @@ std::unique_ptr<DecodingOrder> DecodingOrder::Open(const CodecSettings& settings
 }
 
 DecodedSample DecodingOrder::Decode(std::span<const uint8_t> bytes, int64_t time) {
-    const PacketOwner packet = MakePacket(bytes, time, SliceEndBytes(*mContext->codec, bytes));
-    return packet ? mContext->Decode(*packet, bytes.size())
+    PacketOwner packet = MakePacket(bytes, time, SliceEndBytes(*mContext->codec, bytes));
+    return packet ? mContext->Decode(std::move(packet), bytes.size())
                   : DecodedSample{SampleResult::Damaged, {}};
 }
 
 void DecodingOrder::Flush() {
-    mContext->Restart();
+    mContext->Flush();
 }
 
 const std::optional<StreamFormat>& DecodingOrder::Format() const {

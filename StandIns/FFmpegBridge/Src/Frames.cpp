@@ -85,6 +85,10 @@ PictureView ViewFrame(const AVFrame& frame) {
     return PictureOf<PictureView>(frame);
 }
 
+bool HasFieldRows(const AVCodecContext& codec, const AVFrame& frame) {
+    return frame.interlaced_frame && codec.codec_id != AV_CODEC_ID_HEVC;
+}
+
 PictureView CropPicture(PictureView picture, int left, int top) {
     for (int plane = 0; plane < kComponents; ++plane) {
         const SampleShifts shifts = ShiftsOf(picture.format, plane);

@@ -11,6 +11,10 @@ PictureType TypeOf(int type); // of AVPictureType
 // The whole frame, without its edges; order Unknown where our record can't describe the format.
 PictureView ViewFrame(const AVFrame& frame);
 
+// Whether chroma rows belong to one field each. HEVC's frames are fields themselves when they say
+// so.
+bool HasFieldRows(const AVCodecContext& codec, const AVFrame& frame);
+
 // The same size, beginning further right and down.
 PictureView CropPicture(PictureView picture, int left, int top);
 

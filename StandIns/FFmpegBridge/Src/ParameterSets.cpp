@@ -51,6 +51,7 @@ void ReadCrop(BitReader& bits, const CropStep& step, SequenceSet& set) {
 uint32_t ReadH264Chroma(BitReader& bits, SequenceSet& set) {
     const uint32_t chromaFormat = bits.Unsigned();
     set.hasSeparatePlanes = chromaFormat == 3 && bits.Bit();
+    set.hasChroma = chromaFormat != 0 && !set.hasSeparatePlanes;
     bits.Unsigned(); // depth of luma
     bits.Unsigned(); // and chroma
     bits.Bit();      // lossless transform bypass
@@ -61,17 +62,19 @@ uint32_t ReadH264Chroma(BitReader& bits, SequenceSet& set) {
     return set.hasSeparatePlanes ? 0 : chromaFormat;
 }
 
-void SkipH264PictureOrder(BitReader& bits) {
-    const uint32_t orderType = bits.Unsigned();
-    if (orderType == 0)
-        bits.Unsigned();
-    if (orderType != 1)
-        return;
-    bits.Bit();
-    bits.Signed();
-    bits.Signed();
+OrderCoding ReadH264Order(BitReader& bits) {
+    OrderCoding order;
+    order.type = int(std::min(bits.Unsigned(), 2u));
+    if (order.type == 0)
+        order.bits = int(4 + std::min(bits.Unsigned(), 12u));
+    if (order.type != 1)
+        return order;
+    order.hasDifferences = !bits.Bit();
+    order.droppableOffset = bits.Signed();
+    order.lowerFieldOffset = bits.Signed();
     for (uint32_t left = std::min(bits.Unsigned(), 255u); left > 0; --left)
-        bits.Signed();
+        order.steps.push_back(bits.Signed());
+    return order;
 }
 
 Ratio ReadAspect(BitReader& bits) {
@@ -110,7 +113,7 @@ NumberedSequence ReadH264Sequence(BitReader bits) {
     sequence.number = bits.Unsigned();
     const uint32_t chromaFormat = HasChromaFields(profile) ? ReadH264Chroma(bits, sequence.set) : 1;
     sequence.set.numberBits = int(4 + std::min(bits.Unsigned(), 12u));
-    SkipH264PictureOrder(bits);
+    sequence.set.order = ReadH264Order(bits);
     sequence.set.referenceFrames = int(std::min(bits.Unsigned(), 16u));
     sequence.set.mayLackNumbers = bits.Bit();
     bits.Unsigned(); // width
@@ -119,7 +122,7 @@ NumberedSequence ReadH264Sequence(BitReader bits) {
     sequence.set.mayHaveFields = !bits.Bit();
     if (sequence.set.mayHaveFields) {
         step.rows *= 2;
-        bits.Bit(); // adaptive macroblocks
+        sequence.set.hasAdaptiveFields = bits.Bit();
     }
     bits.Bit(); // direct inference
     if (bits.Bit())
@@ -127,6 +130,45 @@ NumberedSequence ReadH264Sequence(BitReader bits) {
     if (bits.Bit())
         ReadDisplay(bits, sequence.set);
     return sequence;
+}
+
+void SkipSliceGroups(BitReader& bits) {
+    const uint32_t last = std::min(bits.Unsigned(), 7u);
+    if (last == 0)
+        return;
+    const uint32_t type = bits.Unsigned();
+    if (type == 0)
+        for (uint32_t group = 0; group <= last; ++group)
+            bits.Unsigned(); // run
+    if (type == 2)
+        for (uint32_t corner = 0; corner < 2 * last; ++corner)
+            bits.Unsigned();
+    if (type >= 3 && type <= 5) {
+        bits.Bit(); // direction
+        bits.Unsigned();
+    }
+    if (type == 6) {
+        const int numberBits = last > 3 ? 3 : last > 1 ? 2 : 1;
+        for (uint32_t left = bits.Unsigned() + 1; left > 0 && !bits.IsPastEnd(); --left)
+            bits.Skip(numberBits);
+    }
+}
+
+PictureSet ReadH264Picture(BitReader& bits) {
+    PictureSet set;
+    set.sequence = bits.Unsigned();
+    bits.Bit(); // entropy coding
+    set.hasOrderDifferences = bits.Bit();
+    SkipSliceGroups(bits);
+    for (int& references : set.references)
+        references = int(std::min(bits.Unsigned(), 31u)) + 1;
+    set.hasWeights = bits.Bit();
+    set.hasBidirectionalWeights = bits.Bits(2) == 1;
+    for (int quantiser = 0; quantiser < 3; ++quantiser)
+        bits.Signed();
+    bits.Skip(2); // loop filter, intra prediction
+    set.hasRedundantSlices = bits.Bit();
+    return set;
 }
 
 void SkipProfiles(BitReader& bits, int subLayers) {
@@ -234,13 +276,14 @@ void ParameterSets::Add(const Unit& unit) {
         const uint32_t number = bits.Unsigned();
         if (number >= kMostPictureSets)
             return;
-        mPictures[number] = bits.Unsigned();
+        mPictures[number] =
+            mSyntax.IsHEVC() ? PictureSet{.sequence = bits.Unsigned()} : ReadH264Picture(bits);
         mLastPictureSet = number;
     }
 }
 
-// Reads up to what the set changes.
-const SequenceSet* ParameterSets::FindSequence(const Unit& slice, BitReader& bits) const {
+const PictureSet* ParameterSets::FindPictureSet(const Unit& slice) const {
+    BitReader bits(slice.body);
     if (mSyntax.IsHEVC()) {
         bits.Bit(); // first slice
         if (mSyntax.IsRandomAccess(slice))
@@ -250,23 +293,13 @@ const SequenceSet* ParameterSets::FindSequence(const Unit& slice, BitReader& bit
         bits.Unsigned(); // type
     }
     const auto picture = mPictures.find(bits.Unsigned());
-    if (picture == mPictures.end())
-        return nullptr;
-    const auto sequence = mSequences.find(picture->second);
-    return sequence == mSequences.end() ? nullptr : &sequence->second;
+    return picture == mPictures.end() ? nullptr : &picture->second;
 }
 
 const SequenceSet* ParameterSets::FindForSlice(const Unit& slice) const {
-    BitReader bits(slice.body);
-    return FindSequence(slice, bits);
-}
-
-int ParameterSets::ReferenceNumberOf(const Unit& slice) const {
-    BitReader bits(slice.body);
-    const SequenceSet* const sequence = FindSequence(slice, bits);
-    if (sequence->hasSeparatePlanes)
-        bits.Skip(2);
-    return int(bits.Bits(sequence->numberBits));
+    const PictureSet* const picture = FindPictureSet(slice);
+    const auto sequence = picture ? mSequences.find(picture->sequence) : mSequences.end();
+    return sequence == mSequences.end() ? nullptr : &sequence->second;
 }
 
 } // namespace FFmpegBridge

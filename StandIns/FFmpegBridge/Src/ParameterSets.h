@@ -1,14 +1,27 @@
-// What libavcodec's parser keeps to itself: where the visible part of a picture begins, and how
-// many pictures it may refer to.
+// What libavcodec's parser keeps to itself: where the visible part of a picture begins, how many
+// pictures it may refer to, and what the headers of H.264's slices hold.
 #pragma once
 
 #include "BitReader.h"
 #include "FFmpegBridge/VideoSettings.h"
 #include "Units.h"
 
+#include <array>
 #include <map>
+#include <vector>
 
 namespace FFmpegBridge {
+
+// How an H.264 stream writes its display numbers.
+struct OrderCoding {
+    int type = 0;
+    int bits = 4; // type 0: of a number's lower end
+    // Type 1: steps from reference to reference, which repeat, and what slices add to them.
+    bool hasDifferences = false;
+    int droppableOffset = 0;
+    int lowerFieldOffset = 0;
+    std::vector<int> steps;
+};
 
 struct SequenceSet {
     int cropLeft = 0; // in luma samples
@@ -16,11 +29,24 @@ struct SequenceSet {
     int referenceFrames = 0;
     bool mayHaveFields = false;
     // Of H.264 only.
-    int numberBits = 0;          // of the numbers that count references
-    bool mayLackNumbers = false; // where some of the stream's layers were taken out
+    int numberBits = 0;             // of the numbers that count references
+    bool mayLackNumbers = false;    // where some of the stream's layers were taken out
+    bool hasAdaptiveFields = false; // in frames: macroblocks may belong to one field
+    bool hasChroma = true;
     bool hasSeparatePlanes = false;
+    OrderCoding order;
     Ratio pixelAspect; // 0/0 where the stream doesn't say
     ColorCodes colors;
+};
+
+struct PictureSet {
+    uint32_t sequence = 0;
+    // Of H.264 only.
+    bool hasOrderDifferences = false;
+    std::array<int, 2> references{1, 1}; // in each list, where the slice doesn't say
+    bool hasWeights = false;             // of P slices
+    bool hasBidirectionalWeights = false;
+    bool hasRedundantSlices = false;
 };
 
 // Empty where it is larger than the standards allow.
@@ -33,20 +59,17 @@ public:
 
     void Add(const Unit& unit);
 
-    // The set that a slice refers to; null when it hasn't come.
+    // The sets that a slice refers to; null when they haven't come.
     const SequenceSet* FindForSlice(const Unit& slice) const;
-    // Of an H.264 slice, whose set has come.
-    int ReferenceNumberOf(const Unit& slice) const;
+    const PictureSet* FindPictureSet(const Unit& slice) const;
 
     // The number of the picture parameter set that came last; empty before the first.
     std::optional<uint32_t> LastPictureSet() const { return mLastPictureSet; }
 
 private:
-    const SequenceSet* FindSequence(const Unit& slice, BitReader& bits) const;
-
     UnitSyntax mSyntax;
     std::map<uint32_t, SequenceSet> mSequences;
-    std::map<uint32_t, uint32_t> mPictures; // and their sequence sets
+    std::map<uint32_t, PictureSet> mPictures;
     std::optional<uint32_t> mLastPictureSet;
 };
 

@@ -5,44 +5,31 @@
 
 namespace FFmpegBridge {
 
-// Counts the references of an H.264 stream, from 0 to `end` - 1 and from 0 again. `end` is 0 where
-// nobody counts: in HEVC, and where references may be missing on purpose.
-struct ReferenceNumber {
-    int value = 0;
-    int end = 0;
-};
-
-// Whether a picture follows those before it in the stream, as far as their numbers show it. Both
-// numbers are short: after some groups of pictures they may agree by chance.
+// Whether a key picture follows those before it in the stream, as far as their numbers show it.
+// They are short: after some groups of pictures they may agree by chance.
 class Continuity {
 public:
-    enum class Gap : uint8_t {
-        None,
-        LostReference,
-        Cut, // in front of a key picture
-    };
-    Gap Follow(const SampleHeader& header, ReferenceNumber number);
+    // `isNext`: so the references' numbers say.
+    bool IsCut(const SampleHeader& header, bool isNext);
 
 private:
-    Gap Find(const SampleHeader& header, ReferenceNumber number) const;
-
-    std::optional<int> mShown; // so far, in display order
-    int mNumber = 0;           // of the picture before
-    bool mIsReference = false;
+    std::optional<int> mShown; // the highest so far
 };
 
 // Which pictures can be right after a jump. The decoder itself gives wrong ones there, and marks
 // nothing.
 class Recovery {
 public:
-    void Restart() { mState = State::Waits; }
-    bool IsWaiting() const { return mState == State::Waits; } // for a key picture
+    void Restart() { *this = {}; }
+    void End() { mState = State::Complete; }
+    // For a key picture, or a whole gradual refresh.
+    bool IsWaiting() const { return mState == State::Waits; }
     // Whether references may be missing between the first key picture and this one, the next: hosts
     // may leave out what refers to samples from before it. A B picture that is shown later needs
     // one from in between.
     bool MayLeaveOut(const SampleHeader& next) const {
         return mState == State::AtFirstKey &&
-               (next.type != PictureType::B || next.displayNumber < mKeyNumber);
+               (next.type != PictureType::B || next.displayNumber < mFirstNumber);
     }
 
     // Whether the sample's picture refers to samples from before the restart.
@@ -51,21 +38,24 @@ public:
 private:
     enum class State { Waits, AtFirstKey, SkipsLeading, Complete };
 
-    void BeginAt(const SampleHeader& key);
+    void BeginAt(const SampleHeader& first, State state);
 
     State mState = State::Waits;
-    int mKeyNumber = 0;
+    int64_t mSamples = 0; // since the restart
+    int mFirstNumber = 0; // of the first picture that is right
 };
 
 // Which fields belong together when each has a sample of its own.
 class FieldPairs {
 public:
-    // Whether the sample completes the picture that the one before began.
-    bool IsSecond(const SampleHeader& header);
+    // Whether the sample completes the picture that the one before began. `number` is the slices'
+    // own, which counts references.
+    bool IsSecond(const SampleHeader& header, int number);
 
 private:
     std::optional<SampleHeader> mFirst;
-    bool mFieldsShareNumbers = false; // in this stream, as its last IDR picture showed
+    int mNumber = 0;
+    bool mFieldsShareNumbers = false; // in this stream, as its last reference showed
 };
 
 } // namespace FFmpegBridge

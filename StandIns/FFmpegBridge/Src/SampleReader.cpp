@@ -3,7 +3,9 @@
 #include "Frames.h"
 #include "PixelFormats.h"
 
+#include <algorithm>
 #include <new>
+#include <utility>
 
 namespace FFmpegBridge {
 namespace {
@@ -25,24 +27,58 @@ Ratio FrameRateOf(const AVCodecContext& context) {
 SampleHeader HeaderOf(const AVCodecParserContext& parser) {
     SampleHeader header;
     header.type = TypeOf(parser.pict_type);
-    // A gradual refresh is a key frame of type P there; its first pictures are incomplete. -1
-    // leaves the answer to the type.
-    header.isKeyFrame = parser.key_frame != 0 && header.type == PictureType::I;
-    header.isTopFieldFirst = parser.field_order == AV_FIELD_TT || parser.field_order == AV_FIELD_TB;
-    header.isInterlaced = header.isTopFieldFirst || parser.field_order == AV_FIELD_BB ||
-                          parser.field_order == AV_FIELD_BT;
+    header.isKeyFrame = parser.key_frame != 0 && header.type == PictureType::I; // -1 is unknown
     header.displayNumber = parser.output_picture_number;
     return header;
 }
 
+// Of H.264. The parser keeps some fields of earlier slices where this one has none.
+void ReadSliceFields(const SliceHeader& slice, const SequenceSet& sequence,
+                     const DisplayNumbers::Fields& numbers, SampleHeader& header) {
+    header.type = slice.type;
+    header.isKeyFrame = slice.isIDR;
+    header.restartsNumbers = slice.isIDR || slice.EndsSequence();
+    header.displayNumber = numbers.First();
+    header.isInterlaced =
+        slice.isField || sequence.hasAdaptiveFields || numbers.upper != numbers.lower;
+    header.isTopFieldFirst =
+        slice.isField ? !slice.isLowerField : header.isInterlaced && numbers.upper <= numbers.lower;
+}
+
+// Out of the messages in front of a picture.
+std::optional<RecoveryPoint> FindRecoveryPoint(const Unit& unit) {
+    constexpr int kMessages = 6;
+    constexpr uint32_t kRecoveryPoint = 6, kLongest = 1 << 12;
+    if (unit.type != kMessages)
+        return std::nullopt;
+    BitReader bits(unit.body);
+    const auto readSum = [&] {
+        uint32_t sum = 0, part = 255;
+        while (part == 255 && !bits.IsPastEnd())
+            sum += part = bits.Bits(8);
+        return sum;
+    };
+    while (!bits.IsPastEnd()) {
+        const uint32_t type = readSum(), bytes = readSum();
+        if (type == kRecoveryPoint) {
+            const int references = int(std::min(bits.Unsigned(), 1u << 16));
+            return RecoveryPoint{references, bits.Bit() != 0};
+        }
+        if (type == 128 || bytes > kLongest) // the unit's end
+            break;
+        bits.Skip(int(bytes) * 8);
+    }
+    return std::nullopt;
+}
+
 // A frame's second field may share the sample: then two slices begin at the first macroblock.
-bool HasBothFields(const UnitSyntax& syntax, std::span<const uint8_t> sample) {
+std::optional<Unit> FindSecondField(const UnitSyntax& syntax, std::span<const uint8_t> sample) {
     UnitReader units(syntax, sample);
     int fields = 0;
     while (const std::optional<Unit> unit = units.Next())
-        if (unit->kind == UnitKind::Slice && unit->body[0] & 0x80)
-            ++fields;
-    return fields > 1;
+        if (unit->kind == UnitKind::Slice && unit->body[0] & 0x80 && ++fields == 2)
+            return unit;
+    return std::nullopt;
 }
 
 void AppendBits(std::vector<bool>& bits, uint32_t value, int count) {
@@ -132,7 +168,13 @@ SampleReader::SampleReader(const CodecSettings& settings)
     : mSettings(settings), mSyntax(settings.codec == "hevc", settings.extradata),
       mSets(mSyntax, settings.codec == kMPEG4 ? std::vector<uint8_t>() : settings.extradata),
       mParser(settings) {
+    mReferences.Restart();
     ReadSetsAlone({});
+}
+
+void SampleReader::Restart() {
+    mReferences.Restart();
+    mRefresh.reset();
 }
 
 void SampleReader::TakeFormat(const HeaderParser& parser, const SequenceSet* sequence) {
@@ -202,11 +244,14 @@ SampleContent SampleReader::Read(std::span<const uint8_t> sample, SampleHeader& 
 SampleContent SampleReader::ReadUnits(std::span<const uint8_t> sample, SampleHeader& header) {
     UnitReader units(mSyntax, sample);
     std::optional<Unit> unit;
+    std::optional<RecoveryPoint> recoveryPoint;
     bool hasUnits = false, hasSets = false;
     while ((unit = units.Next()) && unit->kind != UnitKind::Slice) {
         hasUnits = true;
         hasSets |= unit->kind != UnitKind::Other;
         mSets.Add(*unit);
+        if (!mSyntax.IsHEVC() && !recoveryPoint)
+            recoveryPoint = FindRecoveryPoint(*unit);
     }
     mParser.Read(sample);
     if (!unit) {
@@ -216,50 +261,88 @@ SampleContent SampleReader::ReadUnits(std::span<const uint8_t> sample, SampleHea
     }
     TakeFormat(mParser, mSets.FindForSlice(*unit));
     header = HeaderOf(mParser.Result());
-    header.isIDR = mSyntax.IsIDR(*unit);
+    header.isIDR = header.restartsNumbers = mSyntax.IsIDR(*unit);
     header.isReference = unit->isReference;
-    if (!mSyntax.IsHEVC()) // its fields are pictures of their own, its structures no enumerators
-        ReadFields(sample, header);
-    FindPlace(*unit, header);
+    if (mSyntax.IsHEVC())
+        header.isBehindCut = mContinuity.IsCut(header, true);
+    else
+        ReadPicture(*unit, sample, recoveryPoint, header);
     return SampleContent::Picture;
 }
 
-void SampleReader::ReadFields(std::span<const uint8_t> sample, SampleHeader& header) const {
-    const int structure = mParser.Result().picture_structure;
-    const bool isUpperField = structure == AV_PICTURE_STRUCTURE_TOP_FIELD;
-    if (!isUpperField && structure != AV_PICTURE_STRUCTURE_BOTTOM_FIELD)
-        return;
-    header.isInterlaced = true;
-    header.isTopFieldFirst = isUpperField;
-    header.isSingleField = !HasBothFields(mSyntax, sample);
+std::optional<SliceHeader> SampleReader::ReadSlice(const Unit& slice) const {
+    const SequenceSet* const sequence = mSets.FindForSlice(slice);
+    return sequence ? std::optional(ReadSliceHeader(slice, *mSets.FindPictureSet(slice), *sequence))
+                    : std::nullopt;
 }
 
-bool SampleReader::IsIntra(std::span<const uint8_t> sample) const {
-    if (mSettings.codec != "h264")
-        return false;
-    constexpr uint32_t kTypes = 5, kI = 2, kSwitchingI = 4;
+void SampleReader::ReadPicture(const Unit& unit, std::span<const uint8_t> sample,
+                               const std::optional<RecoveryPoint>& recoveryPoint,
+                               SampleHeader& header) {
+    const std::optional<SliceHeader> slice = ReadSlice(unit);
+    if (!slice)
+        return;
+    const SequenceSet& sequence = *mSets.FindForSlice(unit);
+    ReadSliceFields(*slice, sequence, mDisplayNumbers.Next(*slice, sequence.order), header);
+    header.isKeyFrame |= recoveryPoint && slice->type == PictureType::I;
+    const std::optional<Unit> other =
+        slice->isField ? FindSecondField(mSyntax, sample) : std::nullopt;
+    const std::optional<SliceHeader> second = other ? ReadSlice(*other) : std::nullopt;
+    header.isSingleField = slice->isField && !second;
+    header.isSecondField = mFields.IsSecond(header, slice->number);
+
+    const bool isNext = mReferences.Begin(*slice, header, sequence) == 0;
+    mHasLostReference = !isNext && !sequence.mayLackNumbers;
+    header.isBehindCut = !header.isSecondField && mContinuity.IsCut(header, !mHasLostReference);
+    if (!isNext)
+        mRefresh.reset();
+    if (recoveryPoint && recoveryPoint->isExact && !header.isKeyFrame && !mRefresh)
+        mRefresh = Refresh{(slice->number + recoveryPoint->references) % slice->numberEnd};
+    FindRefresh(*slice, header);
+    if (second) {
+        SampleHeader later;
+        later.isSecondField = true;
+        later.displayNumber = mDisplayNumbers.Next(*second, sequence.order).First();
+        mReferences.Begin(*second, later, sequence);
+    }
+}
+
+void SampleReader::FindRefresh(const SliceHeader& slice, SampleHeader& header) {
+    if (!mRefresh)
+        return;
+    if (slice.isReference && slice.number == mRefresh->lastNumber)
+        header.refreshLength = std::exchange(mRefresh, std::nullopt)->samples;
+    else
+        ++mRefresh->samples;
+}
+
+bool SampleReader::HasReferences(std::span<const uint8_t> sample) {
+    if (mReferences.AreAllRight())
+        return true;
+    bool areRight = mSettings.codec == "h264";
     UnitReader units(mSyntax, sample);
-    while (const std::optional<Unit> unit = units.Next()) {
+    while (areRight) {
+        const std::optional<Unit> unit = units.Next();
+        if (!unit)
+            return true;
         if (unit->kind != UnitKind::Slice)
             continue;
-        BitReader bits(unit->body);
-        bits.Unsigned(); // first macroblock
-        const uint32_t type = bits.Unsigned() % kTypes;
-        if (type != kI && type != kSwitchingI)
-            return false;
+        const std::optional<SliceHeader> slice = ReadSlice(*unit);
+        areRight = slice && mReferences.AreRight(*slice);
     }
-    return true;
+    mReferences.Spoil();
+    return false;
 }
 
-void SampleReader::FindPlace(const Unit& slice, SampleHeader& header) {
-    const SequenceSet* const sequence = mSets.FindForSlice(slice);
-    mMustHaveReferences = sequence && !sequence->mayLackNumbers;
-    ReferenceNumber number;
-    if (mMustHaveReferences && !mSyntax.IsHEVC())
-        number = {mSets.ReferenceNumberOf(slice), 1 << sequence->numberBits};
-    const Continuity::Gap gap = mContinuity.Follow(header, number);
-    mHasLostReference = gap == Continuity::Gap::LostReference;
-    header.isBehindCut = gap == Continuity::Gap::Cut;
+bool SampleReader::LacksReferences(std::span<const uint8_t> sample, const SampleHeader& header,
+                                   Recovery& recovery) {
+    const bool lacks = recovery.Lacks(header);
+    if (!recovery.IsWaiting())
+        return lacks;
+    const bool hasAll = HasReferences(sample);
+    if (hasAll && mReferences.AreAllRight()) // for all later pictures, too
+        recovery.End();
+    return !hasAll;
 }
 
 } // namespace FFmpegBridge

@@ -2,9 +2,11 @@
 #pragma once
 
 #include "CodecContext.h"
+#include "DisplayNumbers.h"
 #include "FFmpegBridge/StreamHeader.h"
 #include "ParameterSets.h"
 #include "PictureOrder.h"
+#include "References.h"
 
 namespace FFmpegBridge {
 
@@ -43,27 +45,41 @@ private:
     int mBetween = 0;
 };
 
+// Where H.264 can be decoded from: pictures are right when so many references have come.
+struct RecoveryPoint {
+    int references = 0;
+    bool isExact = false;
+};
+
 class SampleReader {
 public:
     static bool Knows(const std::string& codec);
     explicit SampleReader(const CodecSettings& settings);
 
+    // The next sample comes from elsewhere.
+    void Restart();
+
     // FFmpeg's margin must stand behind the sample. `header` is written only for a picture.
     SampleContent Read(std::span<const uint8_t> sample, SampleHeader& header);
     const std::optional<StreamFormat>& Format() const { return mFormat; }
-    // Whether a reference was lost before the last picture. The decoder notices some, too: but only
-    // where none may be missing on purpose, it is a loss.
+    // Whether an H.264 picture was lost before the last one. Of other codecs the decoder knows.
     bool HasLostReference() const { return mHasLostReference; }
-    bool MustHaveReferences() const { return mMustHaveReferences; }
-    // Whether no part of an H.264 sample refers to other pictures. False for other codecs.
-    bool IsIntra(std::span<const uint8_t> sample) const;
+    // Whether all that the last picture, in this sample, refers to was read and is right.
+    bool HasReferences(std::span<const uint8_t> sample);
+    // Whether it refers to samples from before the last restart.
+    bool LacksReferences(std::span<const uint8_t> sample, const SampleHeader& header,
+                         Recovery& recovery);
+    References& GetReferences() { return mReferences; }
 
 private:
     SampleContent ReadUnits(std::span<const uint8_t> sample, SampleHeader& header);
     void ReadSetsAlone(std::span<const uint8_t> sample);
     void ReadMPEG4Sets();
-    void ReadFields(std::span<const uint8_t> sample, SampleHeader& header) const;
-    void FindPlace(const Unit& slice, SampleHeader& header);
+    // Of an H.264 slice; empty when its sets haven't come.
+    std::optional<SliceHeader> ReadSlice(const Unit& slice) const;
+    void ReadPicture(const Unit& slice, std::span<const uint8_t> sample,
+                     const std::optional<RecoveryPoint>& recoveryPoint, SampleHeader& header);
+    void FindRefresh(const SliceHeader& slice, SampleHeader& header);
     void TakeFormat(const HeaderParser& parser, const SequenceSet* sequence);
 
     CodecSettings mSettings;
@@ -72,8 +88,16 @@ private:
     HeaderParser mParser;
     BidirectionalOrder mMPEG4Order;
     Continuity mContinuity;
+    // Of H.264 only, up to the references, which others begin and end as a whole.
+    struct Refresh {
+        int lastNumber = 0; // of its references
+        int samples = 0;    // so far
+    };
+    std::optional<Refresh> mRefresh;
+    DisplayNumbers mDisplayNumbers;
+    FieldPairs mFields;
+    References mReferences;
     bool mHasLostReference = false;
-    bool mMustHaveReferences = false; // MPEG-4 doesn't tell
     std::optional<StreamFormat> mFormat;
 };
 

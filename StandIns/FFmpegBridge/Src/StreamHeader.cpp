@@ -3,6 +3,8 @@
 #include "PictureOrder.h"
 #include "SampleReader.h"
 
+#include <algorithm>
+
 namespace FFmpegBridge {
 
 struct StreamHeader::State {
@@ -10,7 +12,8 @@ struct StreamHeader::State {
 
     SampleReader reader;
     Recovery recovery;
-    FieldPairs fields;
+    std::vector<uint8_t> lastSample; // that had a picture
+    SampleHeader last;
     bool firstFieldLacks = false;
 };
 
@@ -26,16 +29,21 @@ std::unique_ptr<StreamHeader> StreamHeader::Open(const std::string& codec,
 }
 
 std::optional<SampleHeader> StreamHeader::Read(std::span<const uint8_t> sample) {
+    if (!sample.empty() && std::ranges::equal(sample, mState->lastSample)) // somebody asks again
+        return mState->last;
     const PacketOwner packet = MakePacket(sample, 0);
     SampleHeader header;
-    if (!packet ||
-        mState->reader.Read({packet->data, size_t(packet->size)}, header) != SampleContent::Picture)
+    if (!packet)
         return std::nullopt;
-    header.isSecondField = mState->fields.IsSecond(header);
-    header.lacksReferences = mState->recovery.Lacks(header);
+    const std::span<const uint8_t> bytes(packet->data, size_t(packet->size));
+    if (mState->reader.Read(bytes, header) != SampleContent::Picture)
+        return std::nullopt;
+    header.lacksReferences = mState->reader.LacksReferences(bytes, header, mState->recovery);
     if (header.isSecondField)
         header.lacksReferences = mState->firstFieldLacks;
     mState->firstFieldLacks = header.lacksReferences;
+    mState->lastSample.assign(sample.begin(), sample.end());
+    mState->last = header;
     return header;
 }
 

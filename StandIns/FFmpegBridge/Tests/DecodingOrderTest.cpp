@@ -78,18 +78,20 @@ TEST_P(DecodingOrderTest, GivesEachPictureRightAfterItsSample) {
     for (const int threads : {1, 4}) {
         const auto decoder = Open(film, threads);
         ASSERT_TRUE(decoder);
-        for (const FilmSample& sample : film.samples) {
-            const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
-            ASSERT_EQ(decoded.result, SampleResult::Picture) << sample.time;
-            EXPECT_EQ(decoded.picture.time, sample.time);
-            EXPECT_FALSE(decoded.picture.isDamaged) << sample.time;
-            ASSERT_TRUE(PlaneBytes(decoded.picture.view) == film.pictures.at(sample.time))
-                << sample.time;
-        }
+        for (const FilmSample& sample : film.samples)
+            for (const int64_t shift : {0, 5}) { // some hosts ask again
+                const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time + shift);
+                ASSERT_EQ(decoded.result, SampleResult::Picture) << sample.time;
+                EXPECT_EQ(decoded.picture.time, sample.time + shift);
+                EXPECT_FALSE(decoded.picture.isDamaged) << sample.time;
+                ASSERT_TRUE(PlaneBytes(decoded.picture.view) == film.pictures.at(sample.time))
+                    << sample.time;
+            }
     }
 }
 
-// Whoever jumps gets right pictures or none, and every picture once a key picture has come.
+// Whoever jumps gets right pictures or none, and every picture once a key picture has come, or a
+// whole gradual refresh.
 TEST_P(DecodingOrderTest, GoesOnAtAnySampleAfterAFlush) {
     const Film film = Make();
     const auto decoder = Open(film);
@@ -106,7 +108,9 @@ TEST_P(DecodingOrderTest, GoesOnAtAnySampleAfterAFlush) {
         int64_t keyTime = 0;
         for (size_t at = start; at < std::min(start + kRun, film.samples.size()); ++at) {
             const FilmSample& sample = film.samples[at];
-            if (headers[at].isKeyFrame && !hasKey) {
+            const std::optional<int>& refresh = headers[at].refreshLength;
+            const bool isRefreshed = refresh && start + size_t(*refresh) <= at;
+            if ((headers[at].isKeyFrame || isRefreshed) && !hasKey) {
                 hasKey = true;
                 keyTime = sample.time;
             }
@@ -225,6 +229,96 @@ TEST_P(DecodingOrderTest, GivesWhatFFmpegDoesBetweenLostSamples) {
         EXPECT_TRUE(PlaneBytes(decoded.picture.view) == picture->second) << sample.time;
     }
     EXPECT_GE(compared, 4u); // of MPEG-4 more: nothing shows what depends on a lost sample
+}
+
+// Nothing marks them as key pictures.
+TEST(DecodingOrderLosses, EndWithIntraPicturesAndGradualRefreshes) {
+    const Film films[] = {
+        MakeFilm("-c:v libx264 -pix_fmt yuv420p -bf 2 -x264-params "
+                 "open-gop=1:b-adapt=0:scenecut=0:keyint=9:min-keyint=9",
+                 "ts", "-bsf:v filter_units=remove_types=6"),
+        MakeFilm("-c:v libx264 -pix_fmt yuv420p -x264-params intra-refresh=1:keyint=10:bframes=0")};
+    for (const Film& film : films) {
+        const auto decoder = Open(film);
+        for (size_t at = 0; at < film.samples.size(); ++at) {
+            if (at == 3)
+                continue;
+            const FilmSample& sample = film.samples[at];
+            const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+            const bool isDue = at < 3 || at >= 22;
+            EXPECT_TRUE(IsGood(decoded) ? IsRight(film, sample, decoded) : !isDue) << at;
+        }
+    }
+}
+
+// Sets the flag that encoders with layers write. x264's Baseline profile has four numbers before
+// it.
+void AllowGaps(Bytes& stream) {
+    constexpr uint8_t kSequenceSet[] = {0, 0, 1, 0x67};
+    for (auto set = stream.begin(); set != stream.end(); ++set) {
+        set = std::search(set, stream.end(), std::begin(kSequenceSet), std::end(kSequenceSet));
+        if (set == stream.end())
+            return;
+        size_t bit = 8 * 7; // behind profile and level
+        const auto isSet = [&] { return set[ptrdiff_t(bit / 8)] >> (7 - bit % 8) & 1; };
+        for (int number = 0; number < 4; ++number) {
+            const size_t start = bit;
+            while (!isSet())
+                ++bit;
+            bit += bit - start + 1;
+        }
+        set[ptrdiff_t(bit / 8)] |= uint8_t(0x80 >> bit % 8);
+    }
+}
+
+// Then only what a picture refers to tells whether the missing one was left out on purpose.
+TEST(DecodingOrderLosses, SpoilLaterPicturesWhereGapsAreAllowed) {
+    Film film = MakeFilm("-c:v libx264 -pix_fmt yuv420p -profile:v baseline -refs 2 -g 20", "ts");
+    const auto decoder = DecodingOrder::Open({.codec = film.codec});
+    for (size_t at = 0; at < film.samples.size(); ++at) {
+        if (at == 5)
+            continue;
+        AllowGaps(film.samples[at].bytes);
+        const FilmSample& sample = film.samples[at];
+        const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+        ASSERT_EQ(IsGood(decoded), at < 5 || at >= 20) << at;
+        EXPECT_TRUE(!IsGood(decoded) || IsRight(film, sample, decoded)) << at;
+    }
+}
+
+struct FieldFilm {
+    const char* codec;
+    const char* coding;
+    bool hasFieldRows;
+};
+
+// Also behind others of the same decoder. HEVC's fields are pictures of their own.
+TEST(DecodingOrderFields, AreWhatThePictureItselfSays) {
+    constexpr char kInput[] = "testsrc2=s=320x184:r=25:d=0.4";
+    constexpr FieldFilm kFilms[] = {
+        {"h264", "-c:v libx264 -pix_fmt yuv420p -flags +ildct+ilme -x264-params tff=1", true},
+        {"h264", "-c:v libx264 -pix_fmt yuv420p", false},
+        {"hevc", "-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:interlace=tff", false},
+        {"hevc", "-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none", false},
+    };
+    for (const std::string codec : {"h264", "hevc"}) {
+        const auto inOrder = DecodingOrder::Open({.codec = codec});
+        const auto decoder = Decoder::Open({.codec = codec});
+        const auto header = StreamHeader::Open(codec);
+        for (const FieldFilm& film : kFilms) {
+            if (film.codec != codec)
+                continue;
+            for (const FilmSample& sample : MakeFilm(film.coding, "ts", "", kInput).samples) {
+                EXPECT_EQ(header->Read(sample.bytes)->isInterlaced, film.hasFieldRows);
+                EXPECT_EQ(inOrder->Decode(sample.bytes).picture.view.isInterlaced,
+                          film.hasFieldRows);
+                decoder->Send(sample.bytes);
+            }
+            decoder->Drain();
+            while (const std::optional<Picture> picture = decoder->Receive())
+                EXPECT_EQ(picture->view.isInterlaced, film.hasFieldRows);
+        }
+    }
 }
 
 // What the memory held before would show there.

@@ -1,5 +1,6 @@
 #include "FFmpegBridge/StreamHeader.h"
 #include "FFmpegBridge/FieldStream.h"
+#include "FFmpegBridge/FrameStream.h"
 
 #include "Film.h"
 
@@ -160,6 +161,23 @@ TEST(StreamHeaderTest, ALostFieldDoesNotJoinThoseOfOtherPictures) {
                 second.push_back(field);
         EXPECT_EQ(second, (std::vector<size_t>{1, 5, 7})) << lost;
     }
+}
+
+// The stream's own numbers have a gap behind each picture that no other needs.
+TEST(StreamHeaderTest, CountsPicturesThatAreShownAsTheyCome) {
+    using enum FrameRole;
+    constexpr FrameRole kRoles[] = {Reference, Reference,    Droppable, Reference, Reference,
+                                    Droppable, NewBeginning, Reference, Droppable, Reference};
+    const auto header = StreamHeader::Open("h264");
+    int next = 0;
+    for (const Bytes& sample : MakeFrameStream(kRoles)) {
+        const std::optional<SampleHeader> read = header->Read(sample);
+        ASSERT_TRUE(read);
+        next = read->restartsNumbers ? 0 : next;
+        EXPECT_EQ(read->displayNumber, next);
+        next += 2;
+    }
+    EXPECT_EQ(next, 2 * 4);
 }
 
 TEST(StreamHeaderTest, AnswersNothingForWhatItCantRead) {

@@ -17,16 +17,16 @@ struct IndexedPicture {
     int32_t displayNumber; // then: its place in the order of display
     uint32_t bytes;
     bool isKeyFrame;
-    bool isIDR;
+    bool restartsNumbers;
     bool hasTwoUnits; // a field each
 };
 
-// Numbers count within a group that begins with an IDR picture, and may leave gaps.
+// Numbers may leave gaps, and begin anew here and there.
 void RankPictures(std::vector<IndexedPicture>& pictures) {
     std::vector<size_t> order;
     for (size_t begin = 0, end; begin < pictures.size(); begin = end) {
         end = begin + 1;
-        while (end < pictures.size() && !pictures[end].isIDR)
+        while (end < pictures.size() && !pictures[end].restartsNumbers)
             ++end;
         order.resize(end - begin);
         for (size_t i = 0; i < order.size(); ++i)
@@ -109,22 +109,18 @@ private:
 
     bool ReadIndex() {
         const auto headers = StreamHeader::Open(CodecName(mCodec));
-        std::optional<SampleHeader> firstField;
         while (const std::optional<AccessUnit> unit = mUnits.Next()) {
             const std::optional<SampleHeader> header = headers->Read(unit->header);
             const auto bytes = uint32_t(unit->data.size());
             if (!header || mPictures.size() == INT32_MAX)
                 return false;
-            if (firstField && header->isSingleField && !header->isIDR &&
-                header->isTopFieldFirst != firstField->isTopFieldFirst) {
+            if (header->isSecondField) {
                 mPictures.back().hasTwoUnits = true;
                 mPictures.back().bytes += bytes;
-                firstField.reset();
                 continue;
             }
             mPictures.push_back(
-                {header->displayNumber, bytes, header->isKeyFrame, header->isIDR, false});
-            firstField = header->isSingleField ? header : std::nullopt;
+                {header->displayNumber, bytes, header->isKeyFrame, header->restartsNumbers, false});
         }
         if (mPictures.empty() || !mUnits.IsAtEnd() || !headers->Format())
             return false;

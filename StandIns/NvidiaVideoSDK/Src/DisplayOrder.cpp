@@ -38,7 +38,7 @@ DisplayOrder::DisplayOrder(std::span<const SampleHeader> pictures) : mPlaces(pic
     std::vector<Picture> shown;
     size_t sequence = 0;
     for (size_t i = 0; i < pictures.size(); ++i) {
-        sequence += pictures[i].isIDR; // display numbers begin anew
+        sequence += pictures[i].restartsNumbers;
         if (!pictures[i].lacksReferences)
             shown.push_back({sequence, pictures[i].displayNumber, i});
     }

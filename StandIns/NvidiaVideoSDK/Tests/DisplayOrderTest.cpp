@@ -2,6 +2,7 @@
 #include "NvidiaVideoSDK/nvcuvid.h"
 
 #include <FFmpegBridge/FieldStream.h>
+#include <FFmpegBridge/FrameStream.h>
 #include <FFmpegBridge/VideoSamples.h>
 
 #include <gmock/gmock.h>
@@ -123,6 +124,21 @@ TEST(DisplayOrder, NeverWaitsForMorePicturesThanSurfacesHold) {
     for (const ShownPicture& picture : viewer.shown)
         EXPECT_TRUE(times.insert(picture.time).second);
     EXPECT_GE(*times.rbegin(), 59 * kPictureTime);
+}
+
+// What may be left out isn't missing elsewhere.
+TEST(DisplayOrder, PicturesThatNoOtherNeedsLeaveNoGaps) {
+    using enum FrameRole;
+    constexpr FrameRole kRoles[] = {Reference, Reference, Reference, Droppable,
+                                    Reference, Reference, Droppable};
+    std::vector<uint8_t> group;
+    for (const std::vector<uint8_t>& sample : MakeFrameStream(kRoles))
+        group.insert(group.end(), sample.begin(), sample.end());
+    Viewer viewer;
+    viewer.Parse(group);
+    ASSERT_EQ(viewer.shown.size(), std::size(kRoles));
+    for (size_t i = 0; i < viewer.shown.size(); ++i)
+        EXPECT_EQ(viewer.shown[i].time, int64_t(i) * 27'000'000 / 30);
 }
 
 TEST(DisplayOrder, ANewFormatComesWhenAllBeforeItIsShown) {

@@ -64,7 +64,8 @@ void RunPictures::PutInDisplayOrder() {
     std::pair<int, int> place{0, INT32_MIN};
     for (const std::optional<SampleHeader>& header : mHeaders) {
         if (header)
-            place = {place.first + (header->isIDR || header->isBehindCut), header->displayNumber};
+            place = {place.first + (header->restartsNumbers || header->isBehindCut),
+                     header->displayNumber};
         places.push_back(place);
     }
     mDisplayOrder.resize(mSamples.size());
@@ -105,6 +106,8 @@ void RunPictures::Finish() {
 }
 
 void RunPictures::Flush() {
+    if (mHiddenCuts)
+        mHiddenCuts.emplace();
     mSamples.clear();
     mHeaders.clear();
     Finish();

@@ -30,7 +30,9 @@ public:
     // afterwards. A picture's memory is never written again, however long it is held.
     //
     // Where H.264 or HEVC samples don't follow each other, as their numbers show it, pictures that
-    // refer to missing ones are held back or damaged, up to the next key picture.
+    // refer to missing ones are held back or damaged, up to the next key picture. In H.264 a whole
+    // gradual refresh ends that, too, and an intra picture for those that refer to no earlier one.
+    // The last sample may be given again, and brings the same once more.
     DecodedSample Decode(std::span<const uint8_t> sample, int64_t time = 0);
 
     // The next sample comes from elsewhere. Parameter sets stay known. A new decoder begins like

@@ -28,16 +28,22 @@ struct StreamFormat {
 
 struct SampleHeader {
     PictureType type = PictureType::Unknown;
-    bool isKeyFrame = false; // decoding can begin here
-    bool isIDR = false;      // and no later picture is shown before this one
-    bool isInterlaced = false;
+    bool isKeyFrame = false;      // decoding can begin here
+    bool isIDR = false;           // and no later picture is shown before this one
+    bool isInterlaced = false;    // of H.264: two fields, of different times
     bool isTopFieldFirst = false; // of interlaced pictures
     bool isSingleField = false;   // the other field comes in a sample of its own
     bool isSecondField = false;   // and the picture is complete with this one
     bool isReference = true;      // later pictures may refer to it
     bool isBehindCut = false;     // a key picture that doesn't follow the samples before it
     bool lacksReferences = false; // to samples from before a cut, or the first one that was read
-    int displayNumber = 0;        // grows in display order up to the next IDR picture or cut
+    // A gradual refresh, which began so many samples before, ends here: whoever has decoded them
+    // all has all that is shown from now on.
+    std::optional<int> refreshLength;
+    // Grows in display order up to the next cut, and to the next picture with which numbers begin
+    // anew: an IDR picture, or another one that says so.
+    int displayNumber = 0;
+    bool restartsNumbers = false;
 };
 
 // One thread at a time. Nothing throws but std::bad_alloc.
