@@ -225,6 +225,22 @@ TEST_P(MainConceptGroups, ALostSample) {
     }
 }
 
+// A gap in front of a key picture looks like a jump. But here other groups have some, too.
+TEST_P(MainConceptGroups, PicturesThatNoOtherNeedsMayBeLeftOut) {
+    const auto isNeeded = [&](const VideoSample& sample) {
+        const uint8_t unit = sample.data[4];
+        return GetParam().codec == H264 ? (unit & 0x60) != 0 : unit >> 1 >= 16 || (unit >> 1) % 2;
+    };
+    for (size_t group = 0; group < 3; ++group) {
+        size_t leftOut = film.groups[group] + 1;
+        while (isNeeded(film.stream.samples[leftOut]))
+            ++leftOut;
+        ASSERT_LT(leftOut + 1, film.groups[group + 1]);
+        EXPECT_EQ(DecodeGroups({group}, leftOut).size(),
+                  film.groups[group + 1] - film.groups[group] - 1);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(, MainConceptGroups, testing::ValuesIn(kGroupCases),
                          [](const auto& groups) { return std::string(groups.param.name); });
 

@@ -12,7 +12,8 @@ namespace Vintrel {
 using Headers = std::vector<std::optional<FFmpegBridge::SampleHeader>>;
 
 // The numbers are so short that one group in thirty or so seems to follow any other. But then the
-// pictures that are shown before its key picture leave a gap, or more of them than have room.
+// pictures that are shown before its key picture leave a gap, or more of them than have room. A gap
+// says nothing when the host leaves out pictures that no other needs: then groups have some, too.
 class HiddenCuts {
 public:
     // Marks the key pictures behind such a cut. All samples in their order, some at a time: it
@@ -25,6 +26,9 @@ private:
 
     std::optional<int> mShown; // the highest display number so far
     int mStep = 0;             // from one to the next; 0: not known yet
+    int mKey = 0;              // the last key picture's
+    int64_t mPictures = 0;     // from it on
+    bool mHasGaps = false;
 };
 
 } // namespace Vintrel
