@@ -118,12 +118,12 @@ bool H26xCodec::NeedsOwnFormat(const PixelFormat& format) const {
 }
 
 int32_t H26xCodec::EncodeConvertedPixelBuffer(KPixHand frame, int32_t repeatCount) {
-    const PixelFormat format = Pelmora::SDKToMorlundPixelFormat(mPixelFormat);
-    const bool isSignalled =
-        !mHostColorCodes || IsMatrixCode(mSEIColorCodes.matrix, format.Matrix());
+    PixelFormat format = Pelmora::SDKToMorlundPixelFormat(mPixelFormat);
+    if (mHostColorCodes)
+        format = PackedFormat(mSEIColorCodes.matrix, format.Depth());
     const Rect picture{0, 0, mWidth, mHeight};
     const Tarvel::KPixOwner converted = Tarvel::CreateKPix(format, mWidth, mHeight);
-    if (!isSignalled || !converted ||
+    if (!converted ||
         kpixCopy(frame, converted.get(), &picture, &picture, 0) != Tarvel::kResult_Success)
         return Fail(kExport_EncodeError, "no conversion to the stream's colours from ",
                     Tarvel::GetUnderlyingVideoFramePixelFormat(frame));

@@ -50,6 +50,19 @@ bool CanStandFor(const PixelFormat& frame, const PixelFormat& wanted) {
            (frame.IsYCbCr() && !frame.IsPlanar() && frame.Matrix() == wanted.Matrix());
 }
 
+PixelFormat PackedFormat(int32_t matrixCode, SampleDepth depth) {
+    const bool is8Bit = depth == SampleDepth::Bits8;
+    switch (matrixCode) {
+    case 1:
+        return is8Bit ? kPixelFormat_vux7 : kPixelFormat_VUx7;
+    case 5:
+    case 6:
+        return is8Bit ? kPixelFormat_vuyx : kPixelFormat_VUyx;
+    default:
+        return {};
+    }
+}
+
 uint32_t SoftwarePictureCode(KrPixelFormat format) {
     switch (format) {
     case kPixelFormat_p010.code:

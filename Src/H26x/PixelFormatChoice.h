@@ -23,6 +23,10 @@ KrPixelFormat WithFieldChroma(const H26xSettings& settings, KrPixelFormat format
 bool CanStandFor(const quonmediatypes::PixelFormat& frame,
                  const quonmediatypes::PixelFormat& wanted);
 
+// What encoders take as well, in the matrix of such a code point (ITU-T H.273): packed, because two
+// planes of 10 bits have no name in BT.601. Undescribed where RGB isn't converted to the matrix.
+quonmediatypes::PixelFormat PackedFormat(int32_t matrixCode, quonmediatypes::SampleDepth depth);
+
 // The encoders' picture code.
 uint32_t SoftwarePictureCode(KrPixelFormat format);
 

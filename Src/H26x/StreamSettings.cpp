@@ -38,11 +38,6 @@ SignalledColors ColorsOf(const H26xSettings& settings, const quonmediatypes::Pix
                                           : SignalledColors{6, 6, 6};
 }
 
-bool IsMatrixCode(int32_t code, quonmediatypes::YCbCrMatrix matrix) {
-    using enum quonmediatypes::YCbCrMatrix;
-    return matrix == BT709 ? code == 1 : matrix == BT601 && (code == 5 || code == 6);
-}
-
 void WriteColors(const H26xSettings& settings, const SignalledColors& colors,
                  mc_color_description& description) {
     description.primaries = colors.primaries;

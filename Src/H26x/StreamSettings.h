@@ -22,9 +22,6 @@ struct SignalledColors {
 SignalledColors ColorsOf(const H26xSettings& settings, const quonmediatypes::PixelFormat& frames,
                          int32_t palTransfer); // of 576 lines: 5 in H.264, 6 in HEVC
 
-// Whether such a code point stands for this matrix of the host's formats.
-bool IsMatrixCode(int32_t code, quonmediatypes::YCbCrMatrix matrix);
-
 // With the mastering display where it is wanted.
 void WriteColors(const H26xSettings& settings, const SignalledColors& colors,
                  mc_color_description& description);

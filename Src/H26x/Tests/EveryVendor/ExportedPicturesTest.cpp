@@ -247,9 +247,17 @@ TEST_F(ExportedPictures, HaveTheColorsThatTheHostNames) {
     settings.mHostColorCodes = true;
     EXPECT_EQ(Samples::PushFrame(*Begin(kIntel, settings), DrawChart(kHD.height)),
               kExport_EncodeError);
-    settings.mSEIColorCodes = {1, 1, 1};
-    Export(kIntel, settings, DrawChart(kHD.height), kPixelFormat_bgra);
-    ExpectChart(mFile, kHD.height);
+    for (const Profile profile : {H264High, HEVCMain, HEVCMain10})
+        for (const Size& size : {k525Lines, kHD})
+            for (const int32_t code : {1, 6}) { // BT.709 and BT.601, whatever the size
+                SCOPED_TRACE(testing::Message()
+                             << "profile " << profile << ", " << size.height << ", code " << code);
+                settings = Settings(size, profile);
+                settings.mHostColorCodes = true;
+                settings.mSEIColorCodes = {code, code, code};
+                Export(kIntel, settings, DrawChart(size.height), kPixelFormat_bgra);
+                ExpectChart(mFile, size.height);
+            }
 }
 
 // NVIDIA's encoder writes no fields.
