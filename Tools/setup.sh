@@ -17,17 +17,28 @@ install_missing_packages() {
     if ! { "${as_root[@]}" apt-get update -qq &&
         DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -qq \
             --no-install-recommends "${missing[@]}" >/dev/null; }; then
-        echo "Could not install them; going on with what is here." >&2
+        echo "Could not install them. Have somebody do it who may:" >&2
+        echo "apt-get install --no-install-recommends ${missing[*]}" >&2
+        type cmake ninja c++ >/dev/null 2>&1 || exit 1
+        echo "Going on with what is here." >&2
     fi
 }
 
-# build PRESET [TARGET...]: configures once, then builds; quiet when nothing changed.
-build() {
-    local preset=$1
-    shift
-    local folder=build/$preset log=build/$preset.log
+# configure PRESET: once, and anew in a checkout that was copied or moved: the build folder that
+# came with it would build the sources of the old place.
+configure() {
+    local folder=build/$1 log=build/$1.log home
+    home=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$folder/CMakeCache.txt" 2>/dev/null) || :
+    [ -z "$home" ] || [ "$home" -ef . ] || rm -r "$folder"
     mkdir -p build
-    [ -f "$folder/build.ninja" ] || cmake --preset "$preset" >"$log" || { cat "$log"; return 1; }
+    [ -f "$folder/build.ninja" ] || cmake --preset "$1" >"$log" || { cat "$log"; return 1; }
+}
+
+# build PRESET [TARGET...]: quiet when nothing changed.
+build() {
+    local folder=build/$1
+    configure "$1"
+    shift
 
     local files
     files=$(ninja -C "$folder" -t inputs "${@:-all}" | sed -n 's/\.o$/&/p' |
