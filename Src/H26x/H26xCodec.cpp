@@ -19,9 +19,34 @@
 #include <Selkor/Selkor.h>
 #include <Vintrel/MainConceptEncoderHelper.h>
 
+#include <filesystem>
+
 namespace Wendrix {
 
 using namespace H26x;
+
+namespace {
+
+std::u16string VideoPath(const std::u16string& output) {
+    using namespace Kep::PathUtils;
+    return GetDrivePart(output) + GetDirectoryPart(output) + GetFilePart(output) + u".m4v";
+}
+
+// Whether a file of the export has a folder's name: only the end of the export would notice it.
+bool MeetsFolder(const H26xSettings& settings) {
+    const auto isFolder = [](const std::u16string& path) {
+        std::error_code ignored;
+        return std::filesystem::is_directory(path, ignored);
+    };
+    const std::u16string& output = settings.mOutputPath;
+    if (settings.mMuxType != MuxType::None)
+        return isFolder(output);
+    return (settings.mEncodeVideo && isFolder(VideoPath(output))) ||
+           (settings.mEncodeAudio && settings.mAudioEncoder &&
+            isFolder(settings.mAudioEncoder->GetAudioPath(output)));
+}
+
+} // namespace
 
 void BufstreamCloser::operator()(bufstream* stream) const {
     stream->done(true);
@@ -108,6 +133,8 @@ int32_t H26xCodec::StartEncoders() {
     mWriteSeparateFiles = mWriteToFile && !mOutputSink.function;
     if (mWriteSeparateFiles && mOutputPath.empty())
         return Fail(kExport_OutputNotOpened, "no path for the output");
+    if (mWriteSeparateFiles && MeetsFolder(*this))
+        return Fail(kExport_OutputNotOpened, "the output has the name of a folder");
     if (mWriteSeparateFiles && mEncodeAudio && mAudioEncoder && !HoldsSound(*this))
         return Fail(kExport_MultiplexerFailed, "iPod, PSP and 3GPP files don't hold MPEG layer 2");
     mUseHWEncoding = CanUseHWEnc(mHWEncodeWanted);
@@ -145,10 +172,7 @@ int32_t H26xCodec::StartVideo() {
 
 // An empty file for the video's elementary stream: no attempt finds the bytes of the one before.
 void H26xCodec::MakeVideoFile() {
-    using namespace Kep::PathUtils;
-    mVideoSafeSave = std::make_shared<quoncore::filesupport::SafeSave>(
-        GetDrivePart(mOutputPath) + GetDirectoryPart(mOutputPath) + GetFilePart(mOutputPath) +
-        u".m4v");
+    mVideoSafeSave = std::make_shared<quoncore::filesupport::SafeSave>(VideoPath(mOutputPath));
 }
 
 void H26xCodec::ChooseHWEncoder() {

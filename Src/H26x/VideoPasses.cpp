@@ -44,6 +44,8 @@ int32_t H26xCodec::BeginPass(int32_t pass) {
         return Fail(kExport_Failed, "no encoder");
     if (pass < 0 || pass >= mVideoPasses || (pass > 0 && mPassFrames[0] == 0))
         return Fail(kExport_Failed, "pass ", pass, " of ", mVideoPasses, " can't come now");
+    if (mInlineMux && mPassStarted)
+        return Fail(kExport_Failed, "the file has pictures of this pass already");
     if (!EndVideoPass())
         return kExport_EncodeError;
 

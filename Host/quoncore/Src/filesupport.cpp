@@ -4,6 +4,7 @@
 #include <stdlib.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <mutex>
 #include <string>
 #include <system_error>
@@ -56,6 +57,19 @@ void Dir::RemoveTempDir() {
     folder.path.clear();
 }
 
+namespace {
+
+// Of a long name the beginning, so that there is room for more behind it.
+std::string ShortenName(const std::string& name) {
+    constexpr size_t kLongest = 200; // of 255 bytes
+    size_t length = std::min(name.size(), kLongest);
+    while (length > 0 && length < name.size() && (name[length] & 0xC0) == 0x80)
+        --length; // no half characters
+    return name.substr(0, length);
+}
+
+} // namespace
+
 SafeSave::SafeSave(fs::path destination) : mDestination(std::move(destination)) {}
 
 SafeSave::~SafeSave() {
@@ -66,7 +80,7 @@ SafeSave::~SafeSave() {
 
 File SafeSave::GetTempFile() {
     if (mTempFile.empty()) {
-        fs::path name = mDestination.stem();
+        fs::path name = ShortenName(mDestination.stem());
         name += ".partial";
         name += mDestination.extension(); // encoders go by it
         mTempFile = utility::FileUtils::UniqueFileName(mDestination.parent_path() / name, true);

@@ -63,6 +63,17 @@ TEST_F(FileSupport, SafeSaveReplacesTheDestinationOnlyOnCommit) {
     EXPECT_EQ(fs::status(movie).permissions(), fs::status(ordinary).permissions());
 }
 
+TEST_F(FileSupport, SafeSaveTakesNamesOfEveryLength) {
+    std::string name = "x"; // characters of two bytes from odd places on
+    while (name.size() + sizeof(".m4v") < 255)
+        name += "\u00E4";
+    SafeSave first(folder / (name + ".m4v")), second(folder / (name + ".m4v"));
+    EXPECT_FALSE(first.GetTempFile().FullPath().u16string().empty()); // throws for half characters
+    second.GetTempFile();
+    second.Commit();
+    EXPECT_TRUE(fs::exists(folder / (name + ".m4v")));
+}
+
 TEST_F(FileSupport, AFailedCommitLeavesTheDestinationAsItIs) {
     const fs::path destination = folder / "folder.m4v";
     fs::create_directory(destination);

@@ -142,6 +142,27 @@ TEST_F(SingleFailuresTest, MissingFolderIsNotMade) {
     }
 }
 
+// Before the encode, not behind it. What has another name doesn't matter.
+TEST_F(SingleFailuresTest, FoldersAreNotReplaced) {
+    struct {
+        const char* folder;
+        MuxType muxType;
+        bool isTaken;
+    } const cases[] = {{"film.mp4", MuxType::MP4, true},
+                       {"film.m4v", MuxType::MP4, false},
+                       {"film.mp4", MuxType::None, false},
+                       {"film.m4v", MuxType::None, true},
+                       {"film.aac", MuxType::None, true}};
+    for (const auto& [folder, muxType, isTaken] : cases) {
+        std::filesystem::create_directory(File(folder));
+        H26xSettings settings = Settings(Codec::H264);
+        settings.mMuxType = muxType;
+        AddSound(settings, kAudioCodec_AAC);
+        EXPECT_EQ(MakeSession(Codec::H264)->Init(settings), !isTaken) << folder;
+        std::filesystem::remove(File(folder));
+    }
+}
+
 TEST_F(SingleFailuresTest, HEVCNeedsItsModule) {
     quoncore::utility::HideModule("mc_enc_hevc.dll");
     EXPECT_FALSE(MakeSession(Codec::HEVC)->Init(Settings(Codec::HEVC)));
@@ -224,6 +245,24 @@ TEST_F(SingleFailuresTest, SecondPassesNeedTheFramesOfTheFirst) {
             EXPECT_EQ(answer, kExport_Failed) << passes.back();
         }
     EXPECT_TRUE(FilesLeft().empty());
+}
+
+// Whoever starts one twice hears of it at once, and the film goes on.
+TEST_F(SingleFailuresTest, PassesThatAreMultiplexedMeanwhileStartOnce) {
+    H26xSettings settings = Settings(Codec::H264);
+    AddSound(settings, kAudioCodec_AAC);
+    const auto session = MakeSession(Codec::H264);
+    ASSERT_TRUE(session->Init(settings));
+    ASSERT_EQ(session->StartVideoPass(0), 0);
+    EXPECT_EQ(session->StartVideoPass(0), kExport_Failed);
+    const std::vector<char> pixels(160 * 4 * 90);
+    EXPECT_EQ(session->PushVideoFrame(pixels.data(), 160 * 4, 160, 90), 0);
+    const std::vector<float> silence(2 * settings.mAudioSamplesPerBuffer);
+    EXPECT_EQ(session->PushAudioBuffer(reinterpret_cast<const char*>(silence.data()),
+                                       silence.size() * sizeof(float)),
+              0);
+    EXPECT_EQ(session->Finish(0), 0);
+    EXPECT_EQ(FilesLeft(), std::vector<std::string>{"film.mp4"});
 }
 
 TEST_F(SingleFailuresTest, SecondPassesHaveNoMoreFramesThanTheFirst) {
