@@ -2,9 +2,11 @@
 
 #include <FFmpegBridge/Planes.h>
 
+#include <cerrno>
 #include <fstream>
 #include <stdexcept>
 #include <string_view>
+#include <system_error>
 
 namespace Samples {
 
@@ -88,7 +90,7 @@ void WritePng(const std::string& path, const Picture& picture) {
     const Frame png = encoder->Encode(View(picture));
     std::ofstream file(path, std::ios::binary);
     if (!file.write(reinterpret_cast<const char*>(png.data()), std::streamsize(png.size())).flush())
-        throw std::runtime_error("can't write " + path);
+        throw std::system_error(errno, std::generic_category(), "can't write " + path);
 }
 
 } // namespace Samples
