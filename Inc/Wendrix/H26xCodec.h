@@ -3,12 +3,18 @@
 //
 //     const auto codec = std::make_shared<Wendrix::H264Codec>();
 //     if (!codec->Init(settings))
-//         ...
-//     for (int pass = 0; pass < codec->DesiredVideoPasses(); ++pass) {
-//         codec->StartVideoPass(pass);
-//         ... frames in the format that FinalPixelFormat names, and in the last pass the sound
+//         return false;
+//     int32_t result = 0;
+//     for (int32_t pass = 0; pass < codec->DesiredVideoPasses() && result == 0; ++pass) {
+//         result = codec->StartVideoPass(pass);
+//         for (size_t i = 0; i < frames.size() && result == 0; ++i) { // as FinalPixelFormat says
+//             result = codec->PushVideoFrameKPix(frames[i]);
+//             if (result == kExport_NotThisWay)
+//                 result = codec->PushVideoFrame(topRow(frames[i]), rowStep, width, height);
+//             // In the last pass: PushAudioBuffer with the sound up to here.
+//         }
 //     }
-//     const int result = codec->Finish(0);
+//     return codec->Finish(result) == 0;
 //
 // The output appears under its name only when it is complete. Until then, and after a failure, a
 // file that had this name stays as it was.
@@ -125,10 +131,11 @@ struct H26xSettings {
     bool mHostColorCodes = false;        // frames come in the colours of mSEIColorCodes
     int64_t mAudioStartFrames = 0;       // in frames of mTimelineFrameRate, from 0 on
     uint64_t mAudioSamplesPerBuffer = 0; // of each PushAudioBuffer
-    quonmediatypes::TickTime mStartTime;
-    quonmediatypes::TickTime mEndTime;
+    quonmediatypes::TickTime mStartTime; // with the end: for hardware that delivers its stream
+    quonmediatypes::TickTime mEndTime;   // through the host
+    // Tarvel::GetKPixCreatorSuite(): makes the frames when pixel buffers become Rec. 2020.
     const KrSDKKPixCreatorSuite* mPixCreatorSuite = nullptr;
-    quonmediatypes::FrameRate mTimelineFrameRate;
+    quonmediatypes::FrameRate mTimelineFrameRate; // counts for mAudioStartFrames alone
     BurnType mBurnType = BurnType::None;
     bool mWriteToFile = true;
 };

@@ -35,6 +35,12 @@ public:
         return found == mMakers.end() ? Maker() : found->second;
     }
 
+    // Of a codec that isn't there: all of them register themselves when the host's session starts.
+    const char* FindReason() {
+        const std::scoped_lock lock(mMutex);
+        return mMakers.empty() ? ": the host's session hasn't started" : "";
+    }
+
 private:
     std::mutex mMutex;
     std::unordered_map<Key, Maker, Hash> mMakers;
@@ -123,7 +129,8 @@ CodecErrorType MakeCompressor(CodecType type, std::shared_ptr<CompressorBase>& o
     output = Make(Compressors().Find(type));
     if (!output)
         output = Make(BuiltInCompressors().Find(type));
-    return output ? CodecErrorType::None : FailToMake("no compressor of type ", NameOf(type));
+    return output ? CodecErrorType::None
+                  : FailToMake("no compressor of type ", NameOf(type), Compressors().FindReason());
 }
 
 CodecErrorType MakeDecompressor(CodecType type, std::shared_ptr<DecompressorBase>& output,
@@ -133,8 +140,8 @@ CodecErrorType MakeDecompressor(CodecType type, std::shared_ptr<DecompressorBase
     if (!made)
         made = Make(BuiltInDecompressors().Find(type));
     if (!made)
-        return FailToMake("no decompressor of type ", NameOf(type), " by vendor ",
-                          uint32_t(vendor));
+        return FailToMake("no decompressor of type ", NameOf(type), " by vendor ", uint32_t(vendor),
+                          Decompressors().FindReason());
     if (!made->Initialize())
         return CodecErrorType::Failed;
     output = std::move(made);

@@ -26,7 +26,7 @@ block() { # LANGUAGE FILE: the first code in it
     sed -n "/^\`\`\`$1\$/,/^\`\`\`\$/p" "$2" | sed '1d;/^```$/,$d'
 }
 build_program() { # FOLDER with a CMakeLists.txt
-    cmake -S "$1" -B "$1/build" -DCMAKE_PREFIX_PATH="$prefix" -DCMAKE_CXX_COMPILER="$compiler" \
+    cmake -G Ninja -S "$1" -B "$1/build" -DCMAKE_PREFIX_PATH="$prefix" -DCMAKE_CXX_COMPILER="$compiler" \
         -DCMAKE_CXX_FLAGS="-Wall -Werror" >/dev/null
     cmake --build "$1/build"
 }

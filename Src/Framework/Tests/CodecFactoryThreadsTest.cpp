@@ -85,6 +85,10 @@ TEST(CodecFactory, FailedCodecsLeaveNothingBehind) {
 }
 
 TEST(CodecFactory, MissingCodecsAreTracedOnce) {
+    // An empty factory would tell of the host's session.
+    CodecFactory::RegisterCompressor(NewType(), [] { return std::make_shared<CompressorBase>(); });
+    CodecFactory::RegisterDecompressor(
+        NewType(), [] { return std::make_shared<Probe>(); }, CodecVendor::Software);
     FailureTraces traces{"CodecFactory"};
     std::shared_ptr<DecompressorBase> decompressor;
     std::shared_ptr<CompressorBase> compressor;
