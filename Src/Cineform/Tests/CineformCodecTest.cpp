@@ -124,9 +124,10 @@ TEST_F(CineformCodec, InterlacedSamplesAreRead) {
     for (int y = 2; y < kHeight; ++y)
         std::memcpy(frame.Row(y), frame.Row(y % 2), kRowBytes);
     Bytes sample = Samples::EncodeFilm(film, "cfhd", "yuv422p10le").front();
-    const auto flag = std::ranges::search(sample, kProgressiveFlag);
-    ASSERT_FALSE(flag.empty());
-    flag.back() = 0;
+    const auto flag = std::search(sample.begin(), sample.end(), std::begin(kProgressiveFlag),
+                                  std::end(kProgressiveFlag));
+    ASSERT_NE(flag, sample.end());
+    flag[3] = 0;
     ASSERT_NE(ReadHeader(sample).fieldType, ReadHeader(MakeSample("yuv422p10le")).fieldType);
     const Picture shown(kPixelFormat_bgra, kWidth, kHeight);
     ASSERT_EQ(Decompress(*Begin(), sample, kWidth, kHeight, kPixelFormat_bgra, shown),
@@ -208,7 +209,8 @@ TEST_F(CineformCodec, AnyCallMayFail) {
         Calls::Fail(entry);
         const Picture pixels(kPixelFormat_yuy3, kWidth, kHeight);
         const Bytes untouched = pixels.Contents();
-        EXPECT_EQ(pixels.Contents(), run(pixels) ? expected.Contents() : untouched);
+        const bool isDecoded = run(pixels);
+        EXPECT_EQ(pixels.Contents(), isDecoded ? expected.Contents() : untouched);
         Calls::Reset();
     }
 }

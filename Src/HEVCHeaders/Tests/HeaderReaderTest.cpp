@@ -312,20 +312,21 @@ TEST(HeaderReader, PictureLimits) {
         {0, 21, 1, Status::Invalid},
         {0, 1, 23, Status::Invalid},
     };
-    for (const auto& [init_qp_minus26, tileColumns, tileRows, status] : cases) {
+    for (const auto& limits : cases) {
         const Bytes unit = PackUnit([&](BitstreamWriter& writer) {
             HeaderPacker::PackNALUHeader(writer,
                                          {.nal_unit_type = kPPSUnit, .nuh_temporal_id_plus1 = 1});
             writer.PutBits(11, 0x603); // two numbers, no flags, a picture in each list
-            writer.PutSE(init_qp_minus26);
+            writer.PutSE(limits.init_qp_minus26);
             writer.PutBits(11, 0xC2); // tiles alone
-            writer.PutUE(tileColumns - 1);
-            writer.PutUE(tileRows - 1);
+            writer.PutUE(limits.tileColumns - 1);
+            writer.PutUE(limits.tileRows - 1);
             writer.PutBits(9, 0x104); // of equal sizes
             writer.PutStopBitAndAlign(false);
         });
         PPSRecord pps;
-        EXPECT_EQ(Read(unit, pps), status) << init_qp_minus26 << ' ' << tileColumns;
+        EXPECT_EQ(Read(unit, pps), limits.status)
+            << limits.init_qp_minus26 << ' ' << limits.tileColumns;
     }
 }
 

@@ -61,7 +61,7 @@ int main() {
                  std::string(coding) + " -y " + stream))
             continue;
         PrintSpeedRatio(
-            name, [&] { Multiplex(stream, ours, type); },
+            name, [&, type = type] { Multiplex(stream, ours, type); },
             [&] { Run("ffmpeg -v error -r 25 -i " + stream + " -c copy -y " + theirs); });
     }
     std::filesystem::remove_all(folder);

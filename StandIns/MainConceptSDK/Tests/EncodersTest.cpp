@@ -332,7 +332,7 @@ TEST(EncodersTest, ParameterSetsAreThoseOfTheStream) {
     ASSERT_EQ(h264OutVideoGetParSets(nullptr, &settings, sets.data(), &room), 0);
     Encode(settings, FilmPictures(kWidth, kHeight, 1), folder / "stream");
     const Bytes stream = ReadFile(folder / "stream");
-    EXPECT_NE(std::ranges::search(stream, sets).begin(), stream.end());
+    EXPECT_NE(std::search(stream.begin(), stream.end(), sets.begin(), sets.end()), stream.end());
 }
 
 } // namespace

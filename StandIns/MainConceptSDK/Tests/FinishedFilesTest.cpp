@@ -360,9 +360,9 @@ TEST_F(ContainerTest, ParameterSetsStandInTheDescriptionOnly) {
         std::span<const uint8_t> set = unit->bytes.subspan(kStartCode);
         while (set.back() == 0)
             set = set.first(set.size() - 1);
-        const auto found = std::ranges::search(file, set);
-        ASSERT_FALSE(found.empty()) << name;
-        EXPECT_TRUE(std::search(found.end(), file.end(), set.begin(), set.end()) == file.end())
+        const auto found = std::search(file.begin(), file.end(), set.begin(), set.end());
+        ASSERT_TRUE(found != file.end()) << name;
+        EXPECT_TRUE(std::search(found + 1, file.end(), set.begin(), set.end()) == file.end())
             << name;
     }
 }
@@ -388,8 +388,11 @@ TEST_F(ContainerTest, FilesSayHowPicturesAreShown) {
          {std::pair("shape264", kStreamH264), std::pair("shape265", kStreamHEVC)}) {
         ASSERT_EQ(Multiplex(kMP4, {Path(name), type}, Path("shape.mp4")), 0);
         const Bytes file = ReadFile(Path("shape.mp4"));
-        EXPECT_FALSE(std::ranges::search(file, kShape).empty()) << name;
-        EXPECT_FALSE(std::ranges::search(file, kColors).empty()) << name;
+        const auto hasBox = [&](std::span<const uint8_t> box) {
+            return std::search(file.begin(), file.end(), box.begin(), box.end()) != file.end();
+        };
+        EXPECT_TRUE(hasBox(kShape)) << name;
+        EXPECT_TRUE(hasBox(kColors)) << name;
     }
 }
 

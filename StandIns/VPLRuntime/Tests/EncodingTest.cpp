@@ -41,11 +41,11 @@ std::vector<Case> MakeCases() {
     const mfxVideoParam h264 = EncodingClient::Parameters(MFX_CODEC_AVC, kWidth, kHeight);
     std::vector<Case> cases{{"H.264", h264, common}};
 
-    Case& fields = cases.emplace_back("H.264, fields", h264, common);
+    Case& fields = cases.emplace_back(Case{"H.264, fields", h264, common});
     fields.parameters.mfx.FrameInfo.PicStruct = MFX_PICSTRUCT_FIELD_TFF;
     fields.settings.fieldOrder = FieldOrder::TopFirst;
 
-    Case& baseline = cases.emplace_back("H.264, Baseline at a constant rate", h264, common);
+    Case& baseline = cases.emplace_back(Case{"H.264, Baseline at a constant rate", h264, common});
     baseline.parameters.mfx.CodecProfile = MFX_PROFILE_AVC_BASELINE;
     baseline.parameters.mfx.RateControlMethod = MFX_RATECONTROL_CBR;
     baseline.parameters.mfx.BRCParamMultiplier = 4;
@@ -57,7 +57,7 @@ std::vector<Case> MakeCases() {
     baseline.settings.bufferSize = 800'000;
     baseline.settings.bPictures = 0;
 
-    Case& hevc = cases.emplace_back("HEVC, 10 bits", h264, common);
+    Case& hevc = cases.emplace_back(Case{"HEVC, 10 bits", h264, common});
     hevc.parameters.mfx.CodecId = MFX_CODEC_HEVC;
     hevc.parameters.mfx.CodecProfile = MFX_PROFILE_HEVC_MAIN10;
     hevc.parameters.mfx.FrameInfo.FourCC = MFX_FOURCC_P010;
