@@ -57,7 +57,8 @@ int main() {
     constexpr uint32_t kPool = 0, kInline = 3;
     const LibraryMemory memory;
     PrintSpeedHeader("ours", "libjpeg-turbo");
-    for (const auto& [name, picture] : kPictures) {
+    for (const auto& [name, shown] : kPictures) {
+        const EncodedPicture& picture = shown; // Clang 14 captures no structured binding
         const std::vector<uint8_t> bytes = Encode(picture);
         std::vector<uint8_t> pixels(size_t(picture.width) * size_t(picture.height) * 4);
         const BenchmarkWork peer = [&] { DecodePeer(bytes, picture, pixels); };

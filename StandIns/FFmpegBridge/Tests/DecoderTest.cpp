@@ -152,7 +152,8 @@ TEST(DecoderTest, ConvertsFormatsThatTheRecordCantDescribe) {
     ASSERT_TRUE(decoder->Send(film.samples[0].bytes));
     const std::optional<Picture> picture = decoder->Receive();
     ASSERT_TRUE(picture);
-    EXPECT_TRUE(picture->view.format == PictureFormat(SampleOrder::RGBA, k444, 16, true, true));
+    const PictureFormat expectedFormat{SampleOrder::RGBA, k444, 16, true, true};
+    EXPECT_TRUE(picture->view.format == expectedFormat);
     const Bytes& expected = film.pictures.begin()->second;
     const auto* const words = reinterpret_cast<const uint16_t*>(picture->view.planes[0]);
     for (size_t pixel = 0; pixel < 62; ++pixel)

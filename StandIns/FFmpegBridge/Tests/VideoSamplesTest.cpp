@@ -31,13 +31,15 @@ std::vector<SampleCase> MakeCases() {
     std::vector<SampleCase> cases;
     for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::HEVC}) {
         cases.push_back({"plain", Small(codec)});
-        VideoSettings& pyramid = cases.emplace_back("pyramid, open groups", Small(codec)).settings;
+        VideoSettings& pyramid =
+            cases.emplace_back(SampleCase{"pyramid, open groups", Small(codec)}).settings;
         pyramid.bPictures = 3;
         pyramid.bPyramid = pyramid.openGroups = true;
-        cases.emplace_back("slices", Small(codec)).settings.slices = 2;
+        cases.emplace_back(SampleCase{"slices", Small(codec)}).settings.slices = 2;
         cases.push_back({"4:2:2, 10 bits", Small(codec, 10, ChromaSampling::Half422)});
     }
-    VideoSettings& fields = cases.emplace_back("fields", Small(VideoCodec::H264)).settings;
+    VideoSettings& fields =
+        cases.emplace_back(SampleCase{"fields", Small(VideoCodec::H264)}).settings;
     fields.fieldOrder = FieldOrder::TopFirst;
     fields.bPictures = 2;
     return cases;

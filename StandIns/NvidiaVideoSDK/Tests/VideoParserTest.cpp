@@ -54,7 +54,7 @@ private:
 };
 
 bool Contains(const std::vector<uint8_t>& whole, const std::vector<uint8_t>& part) {
-    return std::ranges::search(whole, part).begin() != whole.end();
+    return std::search(whole.begin(), whole.end(), part.begin(), part.end()) != whole.end();
 }
 
 void Append(std::vector<uint8_t>& bytes, const std::vector<uint8_t>& more) {
