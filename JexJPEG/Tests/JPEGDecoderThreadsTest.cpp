@@ -2,6 +2,7 @@
 #include "ByteSource.h"
 #include "DecoderHarness.h"
 #include "Pictures.h"
+#include "StreamEditing.h"
 
 #include "Decoding/JPEGDecoder.h"
 
@@ -56,6 +57,16 @@ TEST_F(JPEGDecoderThreadsTest, ADamagedBandAlwaysGivesTheSameAnswer) {
     ASSERT_LT(expected, 0);
     for (int turn = 0; turn < 20; ++turn)
         EXPECT_EQ(Decode(stream, {}).result, expected);
+}
+
+// Bands are larger with fewer threads, and may hold several faults.
+TEST_F(JPEGDecoderThreadsTest, TheFirstFaultIsTheAnswerWithAnyNumberOfThreads) {
+    Bytes stream = MakeJPEG("-restart 1 -sample 1x1 -quality 95");
+    stream[FindMarker(stream, 0xD2) + 1] = 0xD5;
+    Erase(stream, FindMarker(stream, 0xD0) + 12, FindMarker(stream, 0xD1));
+    for (const uint32_t threadCount : {1, 2, 8}) {
+        EXPECT_EQ(Decode(stream, {.threadCount = threadCount}).result, eJexJPEGErrorDataEndsEarly);
+    }
 }
 
 ptrdiff_t CountThreads() {

@@ -242,9 +242,15 @@ void BandDecoding::ReadBand(Band& band) {
         DecodeBlocks(mState, band.blocks, mcuCount);
         return;
     }
-    if (const int32_t code =
-            mSplitter->CopyRestartIntervals(band.data, mcuCount / mContext.restartInterval))
+    const uint32_t interval = mContext.restartInterval;
+    if (const int32_t code = mSplitter->CopyRestartIntervals(band.data, mcuCount / interval)) {
+        // The band's first intervals come first: they may have failed as well.
+        StartBand(band.data, band.data.IntervalCount() * interval, band.state);
+        while (band.state.mcusToGo > 0)
+            DecodeBlocks(band.state, band.blocks,
+                         std::min(band.state.mcusToGo, band.blocks.mcuCount));
         ThrowError(code);
+    }
     StartBand(band.data, mcuCount, band.state);
 }
 
