@@ -2,6 +2,7 @@
 #include "ByteSource.h"
 #include "DecoderHarness.h"
 #include "Pictures.h"
+#include "StreamEditing.h"
 
 #include "Decoding/RowSearch.h"
 #include "Entropy/SequentialBlocks.h"
@@ -44,6 +45,8 @@ struct OpenScan {
         JexJPEGTaskScheduler functions;
         JexJPEG::MakeTaskScheduler(&functions, schedulerKind);
         TaskScheduler scheduler(functions);
+        if (!CanSearchRows(context))
+            return {};
         return FindRowStarts(context, data, 4, scheduler);
     }
 
@@ -93,6 +96,18 @@ TEST_F(RowSearchThreadsTest, GivesUpWhereNothingIsGained) {
     EXPECT_TRUE(OpenScan(MakeJPEG("-quality 1")).FindRows(0).empty()); // short
     // Its components share their tables, so that a shifted MCU looks like any other.
     EXPECT_TRUE(OpenScan(MakeJPEG("-rgb -quality 95")).FindRows(0).empty());
+
+    Bytes grey = MakeJPEG("-grayscale -quality 95");
+    OpenScan scan(grey);
+    CountingMemory::FailFrom(1);
+    EXPECT_TRUE(scan.FindRows(0).empty());
+    CountingMemory::FailFrom(0);
+    EXPECT_FALSE(scan.FindRows(0).empty());
+    Bytes longer = grey; // by far more MCUs than the image has
+    Insert(longer, FindMarker(longer, kEOI), Bytes(1 << 20));
+    EXPECT_TRUE(OpenScan(longer).FindRows(0).empty());
+    grey[FindMarker(grey, kSOS) + 6] = 0x33; // tables that nobody defined
+    EXPECT_TRUE(OpenScan(grey).FindRows(0).empty());
 }
 
 class WarningCounter {

@@ -45,6 +45,22 @@ struct DataDeleter {
     void operator()(void* block) const noexcept { FreeMemory(block); }
 };
 
+// For containers that grow with the image.
+template<class T>
+struct DataAllocator {
+    using value_type = T;
+
+    DataAllocator() = default;
+    template<class Other>
+    DataAllocator(const DataAllocator<Other>&) {}
+
+    T* allocate(size_t count) {
+        return static_cast<T*>(AllocateMemory(count * sizeof(T), kDataMemory));
+    }
+    void deallocate(T* block, size_t) noexcept { FreeMemory(block); }
+    bool operator==(const DataAllocator&) const = default;
+};
+
 // Zeroed data memory for plain values, aligned for the vector kernels.
 template<class T>
 class DataArray {

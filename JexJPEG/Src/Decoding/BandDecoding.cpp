@@ -28,6 +28,8 @@ constexpr uint32_t kDecodedRows = 2;
 // Smaller images are done before another thread has begun, or before all have.
 constexpr uint32_t kFewestSharedPixels = 1 << 17;
 constexpr uint32_t kFewestSearchedPixels = 1 << 19;
+// A search costs half as much as the decoding: with two threads that is all that they would gain.
+constexpr uint32_t kFewestSearchers = 3;
 
 uint32_t PixelCount(const FrameHeader& frame) {
     return uint32_t{frame.width} * frame.height;
@@ -157,14 +159,21 @@ void BandDecoding::FinishStripe() {
 
 // Reads all of the scan beforehand, so it is for images of which nobody waits for the first rows.
 void BandDecoding::SearchRows() {
-    if (mThreadCount == 1 || mContext.restartInterval != 0 || mContext.blockHandler ||
-        PixelCount(mContext.frame) < kFewestSearchedPixels)
+    if (BusyThreads() < kFewestSearchers || mContext.restartInterval != 0 ||
+        mContext.blockHandler || PixelCount(mContext.frame) < kFewestSearchedPixels ||
+        !CanSearchRows(mContext))
         return;
+    try {
+        // Few images have more than a byte for each pixel. What isn't filled costs nothing.
+        mScanData.Reserve(PixelCount(mContext.frame));
+    } catch (const Exception&) { // the stream can still be read as it comes
+        return;
+    }
     if (const int32_t code =
             RestartSplitter(*mState.reader, mContext.recovery).CopyRestartIntervals(mScanData, 1))
         ThrowError(code);
     mScanData.OpenNextInterval();
-    mRowStarts = FindRowStarts(mContext, mScanData, mThreadCount, mScheduler);
+    mRowStarts = FindRowStarts(mContext, mScanData, BusyThreads(), mScheduler);
     mState.reader = mState.band = &mScanData;
 }
 
@@ -172,7 +181,7 @@ void BandDecoding::SearchRows() {
 void BandDecoding::DecodeFoundRows() {
     BeginStripe(mContext.frame.McuRows());
     mNextRow = mContext.frame.McuRows();
-    for (uint32_t i = 1; i < std::min(mThreadCount, JexThreading::GetProcessorCount()); ++i)
+    for (uint32_t i = 1; i < BusyThreads(); ++i)
         mScheduler.Schedule(TakeBand(McusPerChunk()), "JpegDecHuff");
     mScheduler.RunHere(TakeBand(McusPerChunk()));
 }
@@ -185,6 +194,10 @@ bool BandDecoding::TakeRow(Band& band) {
     StartAt(mRowStarts[band.firstRow], (rowCount - band.firstRow) * mContext.frame.McusPerRow(),
             mScanData, band.data, band.state);
     return true;
+}
+
+uint32_t BandDecoding::BusyThreads() const {
+    return std::min(mThreadCount, JexThreading::GetProcessorCount());
 }
 
 uint32_t BandDecoding::RowsPerBand(uint32_t stripeRows) const {

@@ -60,6 +60,7 @@ private:
     bool TakeRow(Band& band);
     bool BandsDecode() const { return mSplitter || !mRowStarts.empty(); }
     void BeginStripe(uint32_t rowCount);
+    uint32_t BusyThreads() const; // those that find a processor
     uint32_t RowsPerBand(uint32_t stripeRows) const;
     uint32_t McusPerChunk() const;
     Band& TakeBand(uint32_t mcuCount); // with room for so many

@@ -1,5 +1,6 @@
 #include "Decoding/RowSearch.h"
 
+#include "Core/Exceptions.h"
 #include "Entropy/CodedValues.h"
 
 #include <algorithm>
@@ -13,7 +14,8 @@ namespace {
 
 constexpr uint32_t kPieceSize = 1 << 13; // bytes, of long data; each joint costs some MCUs
 constexpr uint32_t kFewestPieces = 16;
-constexpr int kMostFaults = 100; // before a piece falls into step
+constexpr int kMostFaults = 100;      // before a piece falls into step
+constexpr uint32_t kMcusAtOnce = 256; // that a piece counts, so that threads seldom meet
 
 // Codes in a row, as far as the lookahead holds them; of the last one's value it may lack a part.
 struct CodeRow {
@@ -123,10 +125,12 @@ private:
     EntropyState mState;
 };
 
+using McuStarts = std::vector<McuStart, DataAllocator<McuStart>>;
+
 // Where a part of the data has its MCUs; the last one is where the next part goes on.
 struct Piece {
     uint64_t first, end; // bits
-    std::vector<McuStart> mcus;
+    McuStarts mcus;
 };
 
 struct Search {
@@ -144,13 +148,18 @@ struct Search {
     }
 
     uint32_t McuCount() const { return context.McusPerRow() * context.McuRows(); }
-    std::vector<McuStart> FindMcus(const Piece& piece) const;
+    McuStarts FindMcus(const Piece& piece);
+    void GiveUp() { mcusToPass = -1; }
+    bool HasGivenUp() const { return mcusToPass < 0; }
 
     const ScanContext& context;
     const InputBuffer& data;
     CodeRows codeRows[4]; // by AC table
     std::vector<Piece> pieces;
     std::atomic<size_t> nextPiece{0};
+    // By all pieces together: the image's, and as many again for pieces that aren't in step or lie
+    // behind its end. Data can hold far more.
+    std::atomic<int64_t> mcusToPass{2 * int64_t{McuCount()}};
 
     // So that the first worker finds out whether there are other threads.
     std::thread::id caller = std::this_thread::get_id();
@@ -158,12 +167,14 @@ struct Search {
     bool isInline = false;
 };
 
-std::vector<McuStart> Search::FindMcus(const Piece& piece) const {
+McuStarts Search::FindMcus(const Piece& piece) {
     McuWalk walk(context, codeRows, data);
     walk.MoveTo({piece.first, {}});
-    std::vector<McuStart> mcus;
+    McuStarts mcus;
     int faults = 0;
-    while (mcus.size() <= McuCount()) {
+    for (uint32_t passed = 1; !HasGivenUp(); ++passed) {
+        if (passed % kMcusAtOnce == 0)
+            mcusToPass -= kMcusAtOnce;
         mcus.push_back(walk.Place());
         const uint64_t bit = mcus.back().bit;
         if (bit >= piece.end)
@@ -188,8 +199,12 @@ struct SearchWorker final : WorkItem {
             search.isInline = true;
             return;
         }
-        for (size_t i = 0; (i = search.nextPiece++) < search.pieces.size();)
-            search.pieces[i].mcus = search.FindMcus(search.pieces[i]);
+        try {
+            for (size_t i = 0; (i = search.nextPiece++) < search.pieces.size();)
+                search.pieces[i].mcus = search.FindMcus(search.pieces[i]);
+        } catch (const Exception&) { // without a search, the memory may do
+            search.GiveUp();
+        }
     }
 
     Search& search;
@@ -246,20 +261,29 @@ bool IsMostlyBlank(const ScanContext& context, size_t dataSize) {
 }
 
 // Whether one place in an MCU can be told from another.
-bool HasDifferentTables(const ScanHeader& scan) {
-    return scan.componentCount == 1 ||
-           std::any_of(scan.components, scan.components + scan.componentCount,
-                       [&](const ScanComponent& component) {
-                           return component.dcTable != scan.components[0].dcTable ||
-                                  component.acTable != scan.components[0].acTable;
-                       });
+bool HasDifferentTables(std::span<const ScanComponent> components) {
+    return components.size() == 1 ||
+           std::ranges::any_of(components, [&](const ScanComponent& component) {
+               return component.dcTable != components[0].dcTable ||
+                      component.acTable != components[0].acTable;
+           });
 }
 
 } // namespace
 
+bool CanSearchRows(const ScanContext& context) {
+    const std::span components(context.scan.components, context.scan.componentCount);
+    // Codes of a table that was never built have no bits.
+    const auto hasCodes = [&](const ScanComponent& component) {
+        return context.tables.dc[component.dcTable].FindSymbol(0).length > 0 &&
+               context.tables.ac[component.acTable].FindSymbol(0).length > 0;
+    };
+    return std::ranges::all_of(components, hasCodes) && HasDifferentTables(components);
+}
+
 std::vector<McuStart> FindRowStarts(const ScanContext& context, const InputBuffer& data,
                                     uint32_t threadCount, TaskScheduler& scheduler) {
-    if (IsMostlyBlank(context, data.Window().size()) || !HasDifferentTables(context.scan))
+    if (IsMostlyBlank(context, data.Window().size()))
         return {};
     Search search(context, data);
     std::vector<SearchWorker> workers(std::min<size_t>(threadCount, search.pieces.size()),
@@ -274,6 +298,8 @@ std::vector<McuStart> FindRowStarts(const ScanContext& context, const InputBuffe
     }
     scheduler.RunHere(workers[0]);
     scheduler.Wait();
+    if (search.HasGivenUp())
+        return {};
     return JoinPieces(search);
 }
 

@@ -22,9 +22,12 @@ struct McuStart {
     int16_t predictions[kMaxComponents] = {};
 };
 
-// By MCU row. Empty when the scan can't be searched: the scheduler has no threads, the scan is too
-// short or damaged, or the pieces don't fall into step. The data is the scan's, as its only
-// interval, and open.
+// Whether the scan's tables let pieces fall into step. Asked before its data is read.
+bool CanSearchRows(const ScanContext& context);
+
+// By MCU row. Empty when the search finds nothing: the scheduler has no threads, the scan is too
+// short or damaged, the pieces don't fall into step, or memory runs out. Time and memory follow the
+// image's MCUs, whatever the data holds. It is the scan's, as its only interval, and open.
 std::vector<McuStart> FindRowStarts(const ScanContext& context, const InputBuffer& data,
                                     uint32_t threadCount, TaskScheduler& scheduler);
 

@@ -19,16 +19,21 @@ void InputBuffer::Clear() {
     SetWindow(nullptr, nullptr);
 }
 
+void InputBuffer::Reserve(uint32_t capacity) {
+    if (capacity <= mCapacity)
+        return;
+    void* grown = ReallocateMemory(mBytes.get(), mSize, capacity);
+    mBytes.release(); // freed when it was copied
+    mBytes.reset(static_cast<uint8_t*>(grown));
+    mCapacity = capacity;
+}
+
 void InputBuffer::Append(std::span<const uint8_t> bytes) {
     const uint64_t needed = uint64_t{mSize} + bytes.size();
     if (needed > mCapacity) {
         if (needed > UINT32_MAX)
             ThrowError(eJexJPEGErrorForeignException);
-        const uint64_t capacity = std::clamp<uint64_t>(2 * needed, kFirstCapacity, UINT32_MAX);
-        void* grown = ReallocateMemory(mBytes.get(), mSize, capacity);
-        mBytes.release(); // freed when it was copied
-        mBytes.reset(static_cast<uint8_t*>(grown));
-        mCapacity = uint32_t(capacity);
+        Reserve(uint32_t(std::clamp<uint64_t>(2 * needed, kFirstCapacity, UINT32_MAX)));
     }
     std::copy(bytes.begin(), bytes.end(), mBytes.get() + mSize);
     mSize = uint32_t(needed);

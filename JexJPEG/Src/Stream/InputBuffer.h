@@ -19,6 +19,7 @@ public:
     };
 
     void Clear();
+    void Reserve(uint32_t capacity); // bytes
     void Append(std::span<const uint8_t> bytes);
     void AppendByte(uint8_t byte) { Append({&byte, 1}); }
     void EndInterval(Interval interval);
