@@ -3,6 +3,7 @@
 #include "CodecTest.h"
 
 #include <Calls/Calls.h>
+#include <OwnProcess.h>
 #include <quoncore/debug.h>
 #include <Samples/FFmpegCodec.h>
 #include <Samples/MovingPicture.h>
@@ -84,16 +85,18 @@ protected:
 } // namespace
 
 TEST(ProResWithoutRegistration, NothingIsDecoded) {
-    const Bytes frame = MakeFrame(kCodings[0]);
-    ProResDirectDecompressor decompressor;
-    decompressor.BeginDecompression(kWidth, kHeight, kPixelFormat_uyvy, {}, {});
-    const Picture pixels(kPixelFormat_uyvy, kWidth, kHeight);
-    const Bytes untouched = pixels.Contents();
-    KPixHand handle = pixels.Handle();
-    EXPECT_EQ(decompressor.DecompressPixels(frame.data(), frame.size(), kWidth, kHeight,
-                                            kPixelFormat_uyvy, handle, {}),
-              CodecErrorType::Failed);
-    EXPECT_EQ(pixels.Contents(), untouched);
+    RunInOwnProcess([] {
+        const Bytes frame = MakeFrame(kCodings[0]);
+        ProResDirectDecompressor decompressor;
+        decompressor.BeginDecompression(kWidth, kHeight, kPixelFormat_uyvy, {}, {});
+        const Picture pixels(kPixelFormat_uyvy, kWidth, kHeight);
+        const Bytes untouched = pixels.Contents();
+        KPixHand handle = pixels.Handle();
+        EXPECT_EQ(decompressor.DecompressPixels(frame.data(), frame.size(), kWidth, kHeight,
+                                                kPixelFormat_uyvy, handle, {}),
+                  CodecErrorType::Failed);
+        EXPECT_EQ(pixels.Contents(), untouched);
+    });
 }
 
 TEST_F(ProResDecoding, AnyFrameInEveryFormatAndSize) {
