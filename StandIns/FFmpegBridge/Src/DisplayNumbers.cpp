@@ -40,7 +40,8 @@ DisplayNumbers::Fields DisplayNumbers::Count(const SliceHeader& slice) {
     const int next = mFormer.number + mFormer.isReference;
     const int lost = (slice.number - next + slice.numberEnd) % slice.numberEnd;
     const bool isSecondField = slice.isField && mFormer.isField && slice.number == mFormer.number &&
-                               slice.isLowerField != mFormer.isLowerField;
+                               slice.isLowerField != mFormer.isLowerField &&
+                               slice.isReference == mFormer.isReference;
     if (!isSecondField)
         mCount += 2 * (1 + lost);
     return {mCount, mCount};
@@ -53,7 +54,7 @@ DisplayNumbers::Fields DisplayNumbers::Next(const SliceHeader& slice, const Orde
         mFormer.number = 0;
     }
     if (slice.number < mFormer.number)
-        mRounds += slice.numberEnd;
+        mRounds = std::min(mRounds + slice.numberEnd, int64_t(INT32_MAX)); // no real film's
     Fields fields = coding.type == 0   ? FromLowerEnd(slice, coding)
                     : coding.type == 1 ? FromReferences(slice, coding)
                                        : Count(slice);

@@ -23,12 +23,14 @@ Bytes MakeSets() {
     sequence.Code(FieldStream::kWidth / kMacroblock - 1);
     sequence.Code(FieldStream::kHeight / kMacroblock / 2 - 1);
     sequence.Bits(0b00100, 5).End(); // fields allowed, no adaptive macroblocks, no crop
-    BitWriter picture;
-    picture.Code(0).Code(0).Bits(0, 2).Code(0).Code(0).Code(0).Bits(0, 3);
-    picture.Code(0).Code(0).Code(0).Bits(0b100, 3).End(); // slices control the loop filter
     Bytes sets = sequence.Unit(0x67);
-    const Bytes second = picture.Unit(0x68);
-    sets.insert(sets.end(), second.begin(), second.end());
+    for (const uint32_t field : {0, 1}) {
+        BitWriter picture;
+        picture.Code(field).Code(0).Bits(0, 2).Code(0).Code(0).Code(0).Bits(0, 3);
+        picture.Code(0).Code(0).Code(0).Bits(0b100, 3).End(); // slices control the loop filter
+        const Bytes set = picture.Unit(0x68);
+        sets.insert(sets.end(), set.begin(), set.end());
+    }
     return sets;
 }
 
@@ -80,7 +82,7 @@ Bytes MakeField(const Bytes& frame, int number, int field, LaterFields later) {
     const bool isRepeat = number % 2 && later == LaterFields::Repeats;
     const Reference reference = ReferenceOf(number, later);
     BitWriter slice;
-    slice.Code(0).Code(isRepeat ? 5 : 7).Code(0);
+    slice.Code(0).Code(isRepeat ? 5 : 7).Code(uint32_t(field));
     slice.Bits(uint32_t(reference.number) % 16, 4);
     slice.Bits(1, 1).Bits(uint32_t(field), 1);
     if (isIDR)

@@ -72,12 +72,15 @@ std::optional<RecoveryPoint> FindRecoveryPoint(const Unit& unit) {
 }
 
 // A frame's second field may share the sample: then two slices begin at the first macroblock.
-std::optional<Unit> FindSecondField(const UnitSyntax& syntax, std::span<const uint8_t> sample) {
+std::optional<Unit> FindSecondField(const UnitSyntax& syntax, std::span<const uint8_t> sample,
+                                    ParameterSets& sets) {
     UnitReader units(syntax, sample);
     int fields = 0;
-    while (const std::optional<Unit> unit = units.Next())
+    while (const std::optional<Unit> unit = units.Next()) {
         if (unit->kind == UnitKind::Slice && unit->body[0] & 0x80 && ++fields == 2)
             return unit;
+        sets.Add(*unit); // between the fields, too
+    }
     return std::nullopt;
 }
 
@@ -267,6 +270,8 @@ SampleContent SampleReader::ReadUnits(std::span<const uint8_t> sample, SampleHea
         header.isBehindCut = mContinuity.IsCut(header, true);
     else
         ReadPicture(*unit, sample, recoveryPoint, header);
+    while ((unit = units.Next())) // some hosts end a sample with the next one's sets
+        mSets.Add(*unit);
     return SampleContent::Picture;
 }
 
@@ -284,9 +289,10 @@ void SampleReader::ReadPicture(const Unit& unit, std::span<const uint8_t> sample
         return;
     const SequenceSet& sequence = *mSets.FindForSlice(unit);
     ReadSliceFields(*slice, sequence, mDisplayNumbers.Next(*slice, sequence.order), header);
-    header.isKeyFrame |= recoveryPoint && slice->type == PictureType::I;
+    header.isKeyFrame |=
+        recoveryPoint && recoveryPoint->references == 0 && slice->type == PictureType::I;
     const std::optional<Unit> other =
-        slice->isField ? FindSecondField(mSyntax, sample) : std::nullopt;
+        slice->isField ? FindSecondField(mSyntax, sample, mSets) : std::nullopt;
     const std::optional<SliceHeader> second = other ? ReadSlice(*other) : std::nullopt;
     header.isSingleField = slice->isField && !second;
     header.isSecondField = mFields.IsSecond(header, slice->number);

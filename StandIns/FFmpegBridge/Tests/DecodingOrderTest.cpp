@@ -251,6 +251,26 @@ TEST(DecodingOrderLosses, EndWithIntraPicturesAndGradualRefreshes) {
     }
 }
 
+// Hosts that cut a stream in front of slices leave there what belongs to the next one.
+TEST(DecodingOrderSets, MayEndTheSampleBefore) {
+    Film films[] = {MakeFilm("-c:v libx264 -pix_fmt yuv420p -bf 0 -refs 1", "ts"),
+                    MakeFilm("-c:v libx264 -pix_fmt yuv420p -bf 3 -refs 4", "ts")};
+    Bytes& last = films[0].samples.back().bytes;
+    Bytes& next = films[1].samples.front().bytes;
+    ptrdiff_t slice = 0;
+    StreamUnits units(VideoCodec::H264, next);
+    for (auto unit = units.Next(); unit->role != UnitRole::FirstSlice; unit = units.Next())
+        slice += ptrdiff_t(unit->bytes.size());
+    last.insert(last.end(), next.begin(), next.begin() + slice);
+    next.erase(next.begin(), next.begin() + slice);
+    const auto decoder = DecodingOrder::Open({.codec = "h264"});
+    for (const Film& film : films)
+        for (const FilmSample& sample : film.samples) {
+            const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+            ASSERT_TRUE(IsGood(decoded) && IsRight(film, sample, decoded)) << sample.time;
+        }
+}
+
 // Sets the flag that encoders with layers write. x264's Baseline profile has four numbers before
 // it.
 void AllowGaps(Bytes& stream) {

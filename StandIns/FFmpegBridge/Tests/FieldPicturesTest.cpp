@@ -3,6 +3,8 @@
 
 #include "Film.h"
 
+#include <algorithm>
+
 using namespace FFmpegBridge;
 
 namespace {
@@ -31,13 +33,20 @@ TEST(FieldPicturesTest, TwoSamplesMakeOnePicture) {
 
 TEST(FieldPicturesTest, OneSampleMayHoldBoth) {
     const FieldStream stream = MakeFieldStream(5);
-    const auto decoder = DecodingOrder::Open({.codec = "h264", .extradata = stream.sets});
-    for (size_t frame = 0; frame < stream.frames.size(); ++frame) {
-        const DecodedSample decoded =
-            decoder->Decode(Join(stream.fields[2 * frame], stream.fields[2 * frame + 1]));
-        ASSERT_EQ(decoded.result, SampleResult::Picture) << frame;
-        EXPECT_TRUE(decoded.picture.view.isInterlaced);
-        EXPECT_TRUE(PlaneBytes(decoded.picture.view) == stream.frames[frame]) << frame;
+    constexpr uint8_t kPictureSet[] = {0, 0, 0, 1, 0x68};
+    const auto lowerSet = std::find_end(stream.sets.begin(), stream.sets.end(),
+                                        std::begin(kPictureSet), std::end(kPictureSet));
+    for (const auto firstSets : {stream.sets.end(), lowerSet}) { // the others stand between them
+        const Bytes between(firstSets, stream.sets.end());
+        const auto decoder = DecodingOrder::Open(
+            {.codec = "h264", .extradata = Bytes(stream.sets.begin(), firstSets)});
+        for (size_t frame = 0; frame < stream.frames.size(); ++frame) {
+            const DecodedSample decoded = decoder->Decode(
+                Join(Join(stream.fields[2 * frame], between), stream.fields[2 * frame + 1]));
+            ASSERT_EQ(decoded.result, SampleResult::Picture) << frame;
+            EXPECT_TRUE(decoded.picture.view.isInterlaced);
+            EXPECT_TRUE(PlaneBytes(decoded.picture.view) == stream.frames[frame]) << frame;
+        }
     }
 }
 

@@ -180,6 +180,18 @@ TEST(StreamHeaderTest, CountsPicturesThatAreShownAsTheyCome) {
     EXPECT_EQ(next, 2 * 4);
 }
 
+// Both pictures are intra, but behind the second recovery point others may refer to earlier ones.
+TEST(StreamHeaderTest, OnlyRecoveryAtOnceMakesAKeyPicture) {
+    constexpr FrameRole kRoles[3] = {};
+    std::vector<Bytes> samples = MakeFrameStream(kRoles);
+    const Bytes atOnce{0, 0, 1, 6, 6, 1, 0xC4, 0x80}, inFour{0, 0, 1, 6, 6, 2, 0x2C, 0x40, 0x80};
+    samples[1].insert(samples[1].begin(), atOnce.begin(), atOnce.end());
+    samples[2].insert(samples[2].begin(), inFour.begin(), inFour.end());
+    const auto header = StreamHeader::Open("h264");
+    for (size_t at = 0; at < 3; ++at)
+        EXPECT_EQ(header->Read(samples[at])->isKeyFrame, at < 2) << at;
+}
+
 TEST(StreamHeaderTest, AnswersNothingForWhatItCantRead) {
     EXPECT_FALSE(StreamHeader::Open("vp9"));
     const auto header = StreamHeader::Open("h264");

@@ -13,7 +13,7 @@ struct FieldStream {
     static constexpr int kWidth = 32;
     static constexpr int kHeight = 64;
 
-    std::vector<uint8_t> sets;                // start codes, as all of it
+    std::vector<uint8_t> sets; // start codes, as all of it; the last is the lower fields'
     std::vector<std::vector<uint8_t>> fields; // upper and lower by turns
     std::vector<std::vector<uint8_t>> frames; // planes of 4:2:0, one after the other
 };
