@@ -17,6 +17,7 @@ namespace {
 struct KeptBuffer {
     FrameOwner frame;
     const AVFrame* record = nullptr;
+    uint64_t mark = 0; // of its blocks, and of no other picture's
 };
 
 // A picture whose memory is there.
@@ -45,7 +46,7 @@ struct DecodingOrder::Context {
     DecodedSample DecodePicture(const AVPacket& packet, std::span<const uint8_t> sample,
                                 const SampleHeader& header);
     DecodedSample TakePicture(PendingFrame picture, bool isTaken);
-    DecodedSample Finish(PendingFrame pending) const;
+    DecodedSample Finish(PendingFrame pending);
 
     SampleReader reader;
     Recovery recovery;
@@ -55,6 +56,7 @@ struct DecodingOrder::Context {
     PacketOwner lastPacket;          // that had a picture, and what became of it
     size_t lastPacketBytes = 0;      // of the sample
     DecodedSample last;
+    uint64_t lastMark = 0;
     CodecContextOwner codec; // goes first: it calls KeepBuffer
 };
 
@@ -67,13 +69,15 @@ int DecodingOrder::Context::KeepBuffer(AVCodecContext* codec, AVFrame* frame, in
     FrameOwner kept(av_frame_clone(frame));
     if (!kept)
         return AVERROR(ENOMEM);
-    MarkBlocks(*kept, codec->width, codec->height);
+    Context& context = *static_cast<Context*>(codec->opaque);
+    context.lastMark += kMark;
+    MarkBlocks(*kept, codec->width, codec->height, context.lastMark);
     kept->crop_right = size_t(kept->width - codec->width); // what lies beyond the visible part
     kept->crop_bottom = size_t(kept->height - codec->height);
     kept->width = codec->width;
     kept->height = codec->height;
     try {
-        static_cast<Context*>(codec->opaque)->buffers.push_back({std::move(kept), frame});
+        context.buffers.push_back({std::move(kept), frame, context.lastMark});
     } catch (const std::bad_alloc&) { // not through libavcodec
         return AVERROR(ENOMEM);
     }
@@ -156,18 +160,22 @@ KeptBuffer DecodingOrder::Context::TakeOwnBuffer() {
     return own;
 }
 
-DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) const {
+DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) {
     const SampleHeader& header = pending.header;
     FrameOwner frame = std::move(pending.buffer.frame);
     frame->decode_error_flags = pending.buffer.record->decode_error_flags;
     frame->interlaced_frame = HasFieldRows(*codec, *pending.buffer.record);
     const size_t mostLeft = frame->crop_right, mostTop = frame->crop_bottom;
-    const bool isIncomplete = HasUnwrittenBlocks(*frame, frame->width, frame->height);
+    const bool isIncomplete =
+        HasUnwrittenBlocks(*frame, frame->width, frame->height, pending.buffer.mark);
     DecodedSample sample{SampleResult::Picture, TakeFrame(std::move(frame))};
     Picture& picture = sample.picture;
     if (!picture.memory)
         return {SampleResult::Damaged, {}};
-    picture.isDamaged |= isIncomplete || pending.isBuiltOnLost;
+    picture.isDamaged |= isIncomplete;
+    if (picture.isDamaged)
+        recovery.BreakRefresh();
+    picture.isDamaged |= pending.isBuiltOnLost;
     picture.type = header.type;
     picture.isKeyFrame = header.isKeyFrame;
     picture.isTopFieldFirst = header.isTopFieldFirst;
@@ -239,9 +247,13 @@ DecodedSample DecodingOrder::Context::TakePicture(PendingFrame picture, bool isT
     if (!isTaken && !picture.lacksReferences)
         return {SampleResult::Damaged, {}};
     // HEVC's decoder leaves out by itself what refers to pictures before a cut in the stream.
-    if (picture.lacksReferences || !picture.buffer.frame)
+    if (!picture.buffer.frame) {
+        recovery.BreakRefresh();
         return {SampleResult::HeldBack, {}};
-    return Finish(std::move(picture));
+    }
+    const bool lacksReferences = picture.lacksReferences;
+    DecodedSample sample = Finish(std::move(picture));
+    return lacksReferences ? DecodedSample{SampleResult::HeldBack, {}} : std::move(sample);
 }
 
 DecodingOrder::DecodingOrder(std::unique_ptr<Context> context) : mContext(std::move(context)) {}

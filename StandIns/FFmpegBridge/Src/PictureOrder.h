@@ -22,6 +22,11 @@ class Recovery {
 public:
     void Restart() { *this = {}; }
     void End() { mState = State::Complete; }
+    // A picture wasn't decoded as a whole: a refresh that it belongs to isn't whole, either.
+    void BreakRefresh() {
+        if (IsWaiting())
+            Restart();
+    }
     // For a key picture, or a whole gradual refresh.
     bool IsWaiting() const { return mState == State::Waits; }
     // Whether references may be missing between the first key picture and this one, the next: hosts

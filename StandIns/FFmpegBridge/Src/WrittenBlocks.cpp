@@ -4,14 +4,12 @@ extern "C" {
 #include <libavutil/pixdesc.h>
 }
 
-#include <cstdint>
 #include <cstring>
 
 namespace FFmpegBridge {
 namespace {
 
 constexpr int kBlock = 16;
-constexpr uint64_t kMark = 0x9e3779b97f4a7c15; // no picture has this by chance
 
 // Calls it with the place of each mark in the luma plane until it answers false.
 template<typename Visit>
@@ -29,20 +27,22 @@ bool VisitMarks(const AVFrame& frame, int width, int height, const Visit& visit)
 
 // ThreadSanitizer doesn't see that libavutil counts the references to a frame's memory, and takes
 // its next use for a race with those who have read the picture before.
-__attribute__((no_sanitize("thread"))) bool WriteMark(uint8_t* place) {
-    std::memcpy(place, &kMark, sizeof(kMark));
-    return true;
+__attribute__((no_sanitize("thread"))) void WriteMark(uint8_t* place, uint64_t mark) {
+    std::memcpy(place, &mark, sizeof(mark));
 }
 
 } // namespace
 
-void MarkBlocks(AVFrame& frame, int width, int height) {
-    VisitMarks(frame, width, height, WriteMark);
+void MarkBlocks(AVFrame& frame, int width, int height, uint64_t mark) {
+    VisitMarks(frame, width, height, [mark](uint8_t* place) {
+        WriteMark(place, mark);
+        return true;
+    });
 }
 
-bool HasUnwrittenBlocks(const AVFrame& frame, int width, int height) {
-    return !VisitMarks(frame, width, height, [](const uint8_t* place) {
-        return std::memcmp(place, &kMark, sizeof(kMark)) != 0;
+bool HasUnwrittenBlocks(const AVFrame& frame, int width, int height, uint64_t mark) {
+    return !VisitMarks(frame, width, height, [mark](const uint8_t* place) {
+        return std::memcmp(place, &mark, sizeof(mark)) != 0;
     });
 }
 

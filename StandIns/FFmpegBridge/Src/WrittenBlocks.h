@@ -6,12 +6,16 @@ extern "C" {
 #include <libavutil/frame.h>
 }
 
+#include <cstdint>
+
 namespace FFmpegBridge {
 
-// Before the decoder writes: puts marks into all blocks of 16 × 16 samples, in both fields.
-void MarkBlocks(AVFrame& frame, int width, int height);
+constexpr uint64_t kMark = 0x9e3779b97f4a7c15; // no picture has this by chance, nor a multiple
 
-// Whether a mark is left in the same area, or has come there from such a picture.
-bool HasUnwrittenBlocks(const AVFrame& frame, int width, int height);
+// Before the decoder writes: puts marks into all blocks of 16 × 16 samples, in both fields.
+void MarkBlocks(AVFrame& frame, int width, int height, uint64_t mark = kMark);
+
+// Whether such a mark is left in the same area, or has come there from another picture.
+bool HasUnwrittenBlocks(const AVFrame& frame, int width, int height, uint64_t mark = kMark);
 
 } // namespace FFmpegBridge

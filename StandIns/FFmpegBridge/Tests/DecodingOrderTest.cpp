@@ -251,6 +251,23 @@ TEST(DecodingOrderLosses, EndWithIntraPicturesAndGradualRefreshes) {
     }
 }
 
+// The decoder gives up at the refresh's first picture: number 0 makes it expect no lost ones.
+TEST(DecodingOrderLosses, DoNotEndWithARefreshThatLacksItsFirstPicture) {
+    constexpr size_t kStart = 16;
+    const Film film =
+        MakeFilm("-c:v libx264 -pix_fmt yuv420p -x264-params intra-refresh=1:keyint=16:bframes=0",
+                 "mp4", "", "mandelbrot=s=160x96:r=25,trim=duration=2.4");
+    const auto decoder = Open(film);
+    size_t good = 0;
+    for (size_t at = kStart; at < film.samples.size(); ++at) {
+        const FilmSample& sample = film.samples[at];
+        const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+        good += IsGood(decoded);
+        EXPECT_TRUE(!IsGood(decoded) || IsRight(film, sample, decoded)) << at;
+    }
+    EXPECT_GE(good, 16u);
+}
+
 // Hosts that cut a stream in front of slices leave there what belongs to the next one.
 TEST(DecodingOrderSets, MayEndTheSampleBefore) {
     Film films[] = {MakeFilm("-c:v libx264 -pix_fmt yuv420p -bf 0 -refs 1", "ts"),
