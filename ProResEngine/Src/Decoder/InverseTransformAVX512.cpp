@@ -36,8 +36,8 @@ struct FourLanes {
     static Vector Spread(const void* lane) { return _mm512_broadcast_i32x4(Load16Bytes(lane)); }
 
     static Vector Words(int value) { return _mm512_set1_epi16(int16_t(value)); }
-    static Vector Add(Vector a, Vector b) { return _mm512_adds_epi16(a, b); }
-    static Vector Subtract(Vector a, Vector b) { return _mm512_subs_epi16(a, b); }
+    static Vector AddSaturated(Vector a, Vector b) { return _mm512_adds_epi16(a, b); }
+    static Vector SubtractSaturated(Vector a, Vector b) { return _mm512_subs_epi16(a, b); }
     static Vector MultiplyHigh(Vector a, Vector b) { return _mm512_mulhi_epi16(a, b); }
     static Vector MultiplyLow(Vector a, Vector b) { return _mm512_mullo_epi16(a, b); }
     static Vector ShiftWords(Vector a, uint32_t bits) {

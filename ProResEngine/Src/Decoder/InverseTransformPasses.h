@@ -17,50 +17,50 @@ struct InverseTransformForm {
         return Lanes::ShiftWords(Lanes::MultiplyLow(coefficients, Lanes::Spread(steps)), 1);
     }
 
-    // ---- Columns: one in each word, and every sum saturates ----
+    // ---- Columns: one in each word. Sum and Difference saturate ----
 
+    static Vector Sum(Vector a, Vector b) { return Lanes::AddSaturated(a, b); }
+    static Vector Difference(Vector a, Vector b) { return Lanes::SubtractSaturated(a, b); }
     static Vector Times(Vector a, int16_t constant) {
         return Lanes::MultiplyHigh(a, Lanes::Words(constant));
     }
-    static Vector TimesTan3(Vector a) { return Lanes::Add(Times(a, kTan3Less1), a); }
-    static Vector TimesCos4(Vector a) { return Lanes::Add(Times(a, kCos4Less1), a); }
+    static Vector TimesTan3(Vector a) { return Sum(Times(a, kTan3Less1), a); }
+    static Vector TimesCos4(Vector a) { return Sum(Times(a, kCos4Less1), a); }
 
     static void TransformColumns(Vector (&x)[8], uint32_t outputBits) {
-        const Vector a = Lanes::Add(x[3], TimesTan3(x[5]));
-        const Vector b = Lanes::Add(x[1], Times(x[7], kTan1));
-        const Vector c = Lanes::Subtract(x[5], TimesTan3(x[3]));
-        const Vector d = Lanes::Add(x[2], Times(x[6], kTan2));
-        const Vector g = Lanes::Subtract(Times(x[1], kTan1), x[7]);
-        const Vector j = Lanes::Subtract(Times(x[2], kTan2), x[6]);
-        const Vector e = Lanes::Subtract(b, a), i = Lanes::Subtract(g, c);
-        const Vector n = Lanes::Add(x[0], x[4]), o = Lanes::Subtract(x[0], x[4]);
-        const Vector odd[4] = {Lanes::Add(b, a), TimesCos4(Lanes::Add(e, i)),
-                               TimesCos4(Lanes::Subtract(e, i)), Lanes::Add(g, c)};
-        const Vector even[4] = {Lanes::Add(n, d), Lanes::Add(o, j), Lanes::Subtract(o, j),
-                                Lanes::Subtract(n, d)};
+        const Vector a = Sum(x[3], TimesTan3(x[5]));
+        const Vector b = Sum(x[1], Times(x[7], kTan1));
+        const Vector c = Difference(x[5], TimesTan3(x[3]));
+        const Vector d = Sum(x[2], Times(x[6], kTan2));
+        const Vector g = Difference(Times(x[1], kTan1), x[7]);
+        const Vector j = Difference(Times(x[2], kTan2), x[6]);
+        const Vector e = Difference(b, a), i = Difference(g, c);
+        const Vector n = Sum(x[0], x[4]), o = Difference(x[0], x[4]);
+        const Vector odd[4] = {Sum(b, a), TimesCos4(Sum(e, i)), TimesCos4(Difference(e, i)),
+                               Sum(g, c)};
+        const Vector even[4] = {Sum(n, d), Sum(o, j), Difference(o, j), Difference(n, d)};
 
         // Exact halves go up and down in turns.
         const int32_t half = (1 << (14 - outputBits)) >> 1;
         const Vector roundings[2] = {Lanes::DoubleWords(half | (half - 1) << 16),
                                      Lanes::DoubleWords((half - 1) | half << 16)};
         for (int r = 0; r < 4; ++r) {
-            const Vector upper = Lanes::Add(Lanes::Add(even[r], odd[r]), roundings[r % 2]);
-            const Vector lower =
-                Lanes::Add(Lanes::Subtract(even[r], odd[r]), roundings[(7 - r) % 2]);
+            const Vector upper = Sum(Sum(even[r], odd[r]), roundings[r % 2]);
+            const Vector lower = Sum(Difference(even[r], odd[r]), roundings[(7 - r) % 2]);
             x[r] = Lanes::ShiftWords(upper, 14 - outputBits);
             x[7 - r] = Lanes::ShiftWords(lower, 14 - outputBits);
         }
     }
 
     static void TransformColumns(Vector (&x)[4], uint32_t outputBits) {
-        const Vector first = Lanes::Add(Lanes::Words((1 << (14 - outputBits)) >> 1), x[0]);
-        const Vector even0 = Lanes::Add(first, x[2]), even1 = Lanes::Subtract(first, x[2]);
-        const Vector odd0 = Lanes::Add(x[1], Times(x[3], kTan2));
-        const Vector odd1 = Lanes::Subtract(Times(x[1], kTan2), x[3]);
-        x[0] = Lanes::ShiftWords(Lanes::Add(even0, odd0), 14 - outputBits);
-        x[1] = Lanes::ShiftWords(Lanes::Add(even1, odd1), 14 - outputBits);
-        x[2] = Lanes::ShiftWords(Lanes::Subtract(even1, odd1), 14 - outputBits);
-        x[3] = Lanes::ShiftWords(Lanes::Subtract(even0, odd0), 14 - outputBits);
+        const Vector first = Sum(Lanes::Words((1 << (14 - outputBits)) >> 1), x[0]);
+        const Vector even0 = Sum(first, x[2]), even1 = Difference(first, x[2]);
+        const Vector odd0 = Sum(x[1], Times(x[3], kTan2));
+        const Vector odd1 = Difference(Times(x[1], kTan2), x[3]);
+        x[0] = Lanes::ShiftWords(Sum(even0, odd0), 14 - outputBits);
+        x[1] = Lanes::ShiftWords(Sum(even1, odd1), 14 - outputBits);
+        x[2] = Lanes::ShiftWords(Difference(even1, odd1), 14 - outputBits);
+        x[3] = Lanes::ShiftWords(Difference(even0, odd0), 14 - outputBits);
     }
 
     // ---- Rows: sums of 32 bits, which wrap ----

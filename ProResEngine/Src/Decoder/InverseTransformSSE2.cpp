@@ -16,8 +16,8 @@ struct OneLane {
     static Vector Spread(const void* lane) { return Load16Bytes(lane); }
 
     static Vector Words(int value) { return _mm_set1_epi16(int16_t(value)); }
-    static Vector Add(Vector a, Vector b) { return _mm_adds_epi16(a, b); }
-    static Vector Subtract(Vector a, Vector b) { return _mm_subs_epi16(a, b); }
+    static Vector AddSaturated(Vector a, Vector b) { return _mm_adds_epi16(a, b); }
+    static Vector SubtractSaturated(Vector a, Vector b) { return _mm_subs_epi16(a, b); }
     static Vector MultiplyHigh(Vector a, Vector b) { return _mm_mulhi_epi16(a, b); }
     static Vector MultiplyLow(Vector a, Vector b) { return _mm_mullo_epi16(a, b); }
     static Vector ShiftWords(Vector a, uint32_t bits) {

@@ -28,12 +28,10 @@ struct OneLane {
         return _mm_unpacklo_epi64(Words(lower), Words(upper));
     }
     static Vector DoubleWordBeforeZeros(int32_t value) { return _mm_cvtsi32_si128(value); }
-    static Vector Add(Vector a, Vector b) { return _mm_adds_epi16(a, b); }
-    static Vector Subtract(Vector a, Vector b) { return _mm_subs_epi16(a, b); }
-    struct Wrapping {
-        static Vector Add(Vector a, Vector b) { return _mm_add_epi16(a, b); }
-        static Vector Subtract(Vector a, Vector b) { return _mm_sub_epi16(a, b); }
-    };
+    static Vector AddSaturated(Vector a, Vector b) { return _mm_adds_epi16(a, b); }
+    static Vector SubtractSaturated(Vector a, Vector b) { return _mm_subs_epi16(a, b); }
+    static Vector Add(Vector a, Vector b) { return _mm_add_epi16(a, b); }
+    static Vector Subtract(Vector a, Vector b) { return _mm_sub_epi16(a, b); }
     static Vector MultiplyHigh(Vector a, Vector b) { return _mm_mulhi_epi16(a, b); }
     static Vector Min(Vector a, Vector b) { return _mm_min_epi16(a, b); }
     static Vector SignBits(Vector a) { return _mm_srli_epi16(a, 15); }

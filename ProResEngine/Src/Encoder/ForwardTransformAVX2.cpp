@@ -45,12 +45,10 @@ struct TwoLanes {
     static Vector DoubleWordBeforeZeros(int32_t value) {
         return _mm256_broadcastsi128_si256(_mm_cvtsi32_si128(value));
     }
-    static Vector Add(Vector a, Vector b) { return _mm256_adds_epi16(a, b); }
-    static Vector Subtract(Vector a, Vector b) { return _mm256_subs_epi16(a, b); }
-    struct Wrapping {
-        static Vector Add(Vector a, Vector b) { return _mm256_add_epi16(a, b); }
-        static Vector Subtract(Vector a, Vector b) { return _mm256_sub_epi16(a, b); }
-    };
+    static Vector AddSaturated(Vector a, Vector b) { return _mm256_adds_epi16(a, b); }
+    static Vector SubtractSaturated(Vector a, Vector b) { return _mm256_subs_epi16(a, b); }
+    static Vector Add(Vector a, Vector b) { return _mm256_add_epi16(a, b); }
+    static Vector Subtract(Vector a, Vector b) { return _mm256_sub_epi16(a, b); }
     static Vector MultiplyHigh(Vector a, Vector b) { return _mm256_mulhi_epi16(a, b); }
     static Vector Min(Vector a, Vector b) { return _mm256_min_epi16(a, b); }
     static Vector SignBits(Vector a) { return _mm256_srli_epi16(a, 15); }

@@ -41,12 +41,10 @@ struct FourLanes {
     static Vector DoubleWordBeforeZeros(int32_t value) {
         return _mm512_broadcast_i32x4(_mm_cvtsi32_si128(value));
     }
-    static Vector Add(Vector a, Vector b) { return _mm512_adds_epi16(a, b); }
-    static Vector Subtract(Vector a, Vector b) { return _mm512_subs_epi16(a, b); }
-    struct Wrapping {
-        static Vector Add(Vector a, Vector b) { return _mm512_add_epi16(a, b); }
-        static Vector Subtract(Vector a, Vector b) { return _mm512_sub_epi16(a, b); }
-    };
+    static Vector AddSaturated(Vector a, Vector b) { return _mm512_adds_epi16(a, b); }
+    static Vector SubtractSaturated(Vector a, Vector b) { return _mm512_subs_epi16(a, b); }
+    static Vector Add(Vector a, Vector b) { return _mm512_add_epi16(a, b); }
+    static Vector Subtract(Vector a, Vector b) { return _mm512_sub_epi16(a, b); }
     static Vector MultiplyHigh(Vector a, Vector b) { return _mm512_mulhi_epi16(a, b); }
     static Vector Min(Vector a, Vector b) { return _mm512_min_epi16(a, b); }
     static Vector SignBits(Vector a) { return _mm512_srli_epi16(a, 15); }

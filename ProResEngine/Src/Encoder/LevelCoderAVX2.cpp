@@ -58,13 +58,13 @@ struct SixteenWords {
     static Vector And(Vector a, Vector b) { return _mm256_and_si256(a, b); }
     static Vector Add(Vector a, Vector b) { return _mm256_add_epi16(a, b); }
     static Vector Subtract(Vector a, Vector b) { return _mm256_sub_epi16(a, b); }
-    static Vector Min(Vector a, Vector b) { return _mm256_min_epu16(a, b); }
+    static Vector MinUnsigned(Vector a, Vector b) { return _mm256_min_epu16(a, b); }
     static Vector Max(Vector a, Vector b) { return _mm256_max_epi16(a, b); }
     static Vector Abs(Vector a) { return _mm256_abs_epi16(a); }
     static Vector Xor(Vector a, Vector b) { return _mm256_xor_si256(a, b); }
     static Vector Signs(Vector a) { return _mm256_srai_epi16(a, 15); }
-    static Vector ShiftRight(Vector a, int bits) { return _mm256_srli_epi16(a, bits); }
-    static Vector ShiftRight64(Vector a, int bits) { return _mm256_srli_epi64(a, bits); }
+    static Vector ShiftRightUnsigned(Vector a, int bits) { return _mm256_srli_epi16(a, bits); }
+    static Vector ShiftRightUnsigned64(Vector a, int bits) { return _mm256_srli_epi64(a, bits); }
     static Vector ShiftLeft32(Vector a, Vector bits) { return _mm256_sllv_epi32(a, bits); }
     static Vector ShiftLeft64(Vector a, Vector bits) { return _mm256_sllv_epi64(a, bits); }
 

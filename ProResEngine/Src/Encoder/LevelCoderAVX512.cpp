@@ -60,13 +60,17 @@ struct ThirtyTwoWords {
     static Vector And(Vector a, Vector b) { return _mm512_and_si512(a, b); }
     static Vector Add(Vector a, Vector b) { return _mm512_add_epi16(a, b); }
     static Vector Subtract(Vector a, Vector b) { return _mm512_sub_epi16(a, b); }
-    static Vector Min(Vector a, Vector b) { return _mm512_min_epu16(a, b); }
+    static Vector MinUnsigned(Vector a, Vector b) { return _mm512_min_epu16(a, b); }
     static Vector Max(Vector a, Vector b) { return _mm512_max_epi16(a, b); }
     static Vector Abs(Vector a) { return _mm512_abs_epi16(a); }
     static Vector Xor(Vector a, Vector b) { return _mm512_xor_si512(a, b); }
     static Vector Signs(Vector a) { return _mm512_srai_epi16(a, 15); }
-    static Vector ShiftRight(Vector a, int bits) { return _mm512_srli_epi16(a, uint32_t(bits)); }
-    static Vector ShiftRight64(Vector a, int bits) { return _mm512_srli_epi64(a, uint32_t(bits)); }
+    static Vector ShiftRightUnsigned(Vector a, int bits) {
+        return _mm512_srli_epi16(a, uint32_t(bits));
+    }
+    static Vector ShiftRightUnsigned64(Vector a, int bits) {
+        return _mm512_srli_epi64(a, uint32_t(bits));
+    }
     static Vector ShiftLeft32(Vector a, Vector bits) { return _mm512_sllv_epi32(a, bits); }
     static Vector ShiftLeft64(Vector a, Vector bits) { return _mm512_sllv_epi64(a, bits); }
 
@@ -98,8 +102,9 @@ struct ThirtyTwoWords {
         constexpr __mmask64 kLowerBytes = 0x5555555555555555;
         const Vector low = _mm512_maskz_permutex2var_epi8(kLowerBytes, Load(kTwiceLog2.low), a,
                                                           Load(kTwiceLog2.low + 64));
-        const Vector high = _mm512_maskz_permutex2var_epi8(
-            kLowerBytes, Load(kTwiceLog2.high), ShiftRight(a, 7), Load(kTwiceLog2.high + 64));
+        const Vector high =
+            _mm512_maskz_permutex2var_epi8(kLowerBytes, Load(kTwiceLog2.high),
+                                           ShiftRightUnsigned(a, 7), Load(kTwiceLog2.high + 64));
         return Max(low, high);
     }
 

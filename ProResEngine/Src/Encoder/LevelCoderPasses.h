@@ -33,8 +33,8 @@ struct LevelCoderForm {
                                                Vector value) {
         const Vector one = Words::Spread(1);
         // The high bit keeps the upper byte of every word 0.
-        const Vector index =
-            Words::Or(Words::Min(previous, Words::Spread(15)), Words::Spread(int16_t(0x8000)));
+        const Vector index = Words::Or(Words::MinUnsigned(previous, Words::Spread(15)),
+                                       Words::Spread(int16_t(0x8000)));
         const Vector x =
             Words::Subtract(Words::Add(value, Words::PickBytes(shapes.offset, index)), one);
         const Vector length =
@@ -64,8 +64,8 @@ struct LevelCoderForm {
 
     static Pair GetMagnitudes(const NonzeroLevels& levels, uint32_t index) {
         const uint16_t* values = levels.values + kFirst + index;
-        return {Words::ShiftRight(Words::Load(values - 1), 1),
-                Words::ShiftRight(Words::Load(values), 1)};
+        return {Words::ShiftRightUnsigned(Words::Load(values - 1), 1),
+                Words::ShiftRightUnsigned(Words::Load(values), 1)};
     }
 
     // ---- Measuring ----
@@ -136,9 +136,9 @@ struct LevelCoderForm {
     static Codes JoinLevels(Vector runBits, Vector levelBits, Vector levelLength, Vector length) {
         const Vector lowHalf = Words::Spread64(0xFFFFFFFF);
         const Vector codes = Words::Or(Words::ShiftLeft32(runBits, levelLength), levelBits);
-        const Vector secondLength = Words::ShiftRight64(length, 32);
+        const Vector secondLength = Words::ShiftRightUnsigned64(length, 32);
         const Vector first = Words::ShiftLeft64(Words::And(codes, lowHalf), secondLength);
-        return {Words::Or(first, Words::ShiftRight64(codes, 32)),
+        return {Words::Or(first, Words::ShiftRightUnsigned64(codes, 32)),
                 Words::And(Words::Add(length, secondLength), lowHalf)};
     }
 
@@ -203,7 +203,7 @@ struct LevelCoderForm {
     static Vector GetSignedLevels(const int16_t* levels) {
         const Vector all = Words::Load(levels);
         const Vector sign = Words::Subtract(Words::Spread(0), Words::And(all, Words::Spread(1)));
-        return Words::Subtract(Words::Xor(Words::ShiftRight(all, 1), sign), sign);
+        return Words::Subtract(Words::Xor(Words::ShiftRightUnsigned(all, 1), sign), sign);
     }
 
     static LevelCodes GetDcCodes(Vector previousDifference, Vector difference, Vector exists) {

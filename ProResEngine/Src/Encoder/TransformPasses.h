@@ -14,36 +14,38 @@ template<typename Lanes>
 struct ForwardTransformForm {
     using Vector = typename Lanes::Vector;
 
-    // ---- Columns: one in each word, and every sum saturates ----
+    // ---- Columns: one in each word. Sum and Difference saturate ----
 
+    static Vector Sum(Vector a, Vector b) { return Lanes::AddSaturated(a, b); }
+    static Vector Difference(Vector a, Vector b) { return Lanes::SubtractSaturated(a, b); }
     static Vector Times(Vector a, int16_t constant) {
         return Lanes::MultiplyHigh(a, Lanes::Words(constant));
     }
 
     static void TransformColumns(Vector (&rows)[8]) {
-        const Vector s07 = Lanes::Add(rows[0], rows[7]), d07 = Lanes::Subtract(rows[0], rows[7]);
-        const Vector s16 = Lanes::Add(rows[1], rows[6]), d16 = Lanes::Subtract(rows[1], rows[6]);
-        const Vector s25 = Lanes::Add(rows[2], rows[5]), d25 = Lanes::Subtract(rows[2], rows[5]);
-        const Vector s34 = Lanes::Add(rows[3], rows[4]), d34 = Lanes::Subtract(rows[3], rows[4]);
+        const Vector s07 = Sum(rows[0], rows[7]), d07 = Difference(rows[0], rows[7]);
+        const Vector s16 = Sum(rows[1], rows[6]), d16 = Difference(rows[1], rows[6]);
+        const Vector s25 = Sum(rows[2], rows[5]), d25 = Difference(rows[2], rows[5]);
+        const Vector s34 = Sum(rows[3], rows[4]), d34 = Difference(rows[3], rows[4]);
 
-        const Vector e0 = Lanes::Add(s34, s07), e1 = Lanes::Add(s25, s16);
-        const Vector e2 = Lanes::Subtract(s07, s34), e3 = Lanes::Subtract(s16, s25);
+        const Vector e0 = Sum(s34, s07), e1 = Sum(s25, s16);
+        const Vector e2 = Difference(s07, s34), e3 = Difference(s16, s25);
         // Chroma of more than 12 bits: larger sums would leave the row pass as negative ones.
-        rows[0] = Lanes::Min(Lanes::Add(e1, e0), Lanes::Words(16382));
-        rows[4] = Lanes::Subtract(e0, e1);
-        rows[2] = Lanes::Add(Times(e3, kTan2), e2);
-        rows[6] = Lanes::Subtract(Times(e2, kTan2), e3);
+        rows[0] = Lanes::Min(Sum(e1, e0), Lanes::Words(16382));
+        rows[4] = Difference(e0, e1);
+        rows[2] = Sum(Times(e3, kTan2), e2);
+        rows[6] = Difference(Times(e2, kTan2), e3);
 
-        const Vector twice16 = Lanes::Wrapping::Add(d16, d16);
-        const Vector twice25 = Lanes::Wrapping::Add(d25, d25);
-        const Vector p = Times(Lanes::Add(twice25, twice16), kHalfCos4);
-        const Vector m = Times(Lanes::Subtract(twice16, twice25), kHalfCos4);
-        const Vector a = Lanes::Add(p, d07), b = Lanes::Subtract(d07, p);
-        const Vector c = Lanes::Add(m, d34), d = Lanes::Subtract(d34, m);
-        rows[1] = Lanes::Add(Times(c, kTan1), a);
-        rows[7] = Lanes::Subtract(Times(a, kTan1), c);
-        rows[3] = Lanes::Subtract(b, Lanes::Add(Times(d, kTan3Less1), d));
-        rows[5] = Lanes::Add(Lanes::Add(Times(b, kTan3Less1), b), d);
+        const Vector twice16 = Lanes::Add(d16, d16);
+        const Vector twice25 = Lanes::Add(d25, d25);
+        const Vector p = Times(Sum(twice25, twice16), kHalfCos4);
+        const Vector m = Times(Difference(twice16, twice25), kHalfCos4);
+        const Vector a = Sum(p, d07), b = Difference(d07, p);
+        const Vector c = Sum(m, d34), d = Difference(d34, m);
+        rows[1] = Sum(Times(c, kTan1), a);
+        rows[7] = Difference(Times(a, kTan1), c);
+        rows[3] = Difference(b, Sum(Times(d, kTan3Less1), d));
+        rows[5] = Sum(Sum(Times(b, kTan3Less1), b), d);
     }
 
     // ---- Rows: one in each lane ----
@@ -51,7 +53,7 @@ struct ForwardTransformForm {
     static Vector TransformRow(Vector row, const RowPairWeights& weights) {
         const Vector mirrored = Lanes::Mirror(row);
         const Vector sumsAndDifferences =
-            Lanes::JoinLower(Lanes::Add(row, mirrored), Lanes::Subtract(row, mirrored));
+            Lanes::JoinLower(Sum(row, mirrored), Difference(row, mirrored));
         const Vector pair01 = Lanes::EvenPairs(sumsAndDifferences);
         const Vector pair23 = Lanes::OddPairs(sumsAndDifferences);
         const auto sum = [&](const int16_t(&first)[8], const int16_t(&second)[8],
@@ -79,9 +81,9 @@ struct ForwardTransformForm {
 
     static void TransformBlocks(Vector (&rows)[8]) {
         const Vector flat = FindFlatLanes(rows);
-        const Vector twice = Lanes::Wrapping::Add(rows[0], rows[0]);
+        const Vector twice = Lanes::Add(rows[0], rows[0]);
         const Vector mean = Lanes::And(Lanes::And(flat, Lanes::DoubleWordBeforeZeros(0xFFFF)),
-                                       Lanes::Wrapping::Add(twice, twice));
+                                       Lanes::Add(twice, twice));
         if (Lanes::IsAll(flat)) {
             rows[0] = mean;
             for (int v = 1; v < 8; ++v)
@@ -138,14 +140,13 @@ struct ForwardTransformForm {
         // Four times the magnitude has to saturate: extreme chroma would change its sign. Negative
         // numbers reach one further.
         const Vector zero = Lanes::Words(0);
-        const Vector negated = Lanes::Min(value, Lanes::Wrapping::Subtract(zero, value));
-        const Vector twice = Lanes::Add(negated, negated);
-        const Vector product =
-            Lanes::MultiplyHigh(Lanes::Add(twice, twice), Lanes::Add(reciprocal, reciprocal));
-        const Vector magnitude = Lanes::Wrapping::Subtract(
-            zero, Lanes::template ShiftWords<1>(Lanes::Wrapping::Add(product, Lanes::Words(1))));
+        const Vector negated = Lanes::Min(value, Lanes::Subtract(zero, value));
+        const Vector twice = Sum(negated, negated);
+        const Vector product = Lanes::MultiplyHigh(Sum(twice, twice), Sum(reciprocal, reciprocal));
+        const Vector magnitude = Lanes::Subtract(
+            zero, Lanes::template ShiftWords<1>(Lanes::Add(product, Lanes::Words(1))));
         const Vector sign = Lanes::Min(Lanes::SignBits(value), magnitude); // 0 has none
-        return Lanes::Wrapping::Add(Lanes::Wrapping::Add(magnitude, magnitude), sign);
+        return Lanes::Add(Lanes::Add(magnitude, magnitude), sign);
     }
 
     static void Quantise(const int16_t* coefficients, uint32_t blocks, const int16_t* reciprocals,
