@@ -110,7 +110,7 @@ TEST(InputBuffer, KeepsNothingOfAnEarlierBand) {
     band.Append(large);
     band.EndInterval(InputBuffer::Interval::Complete);
     band.Clear();
-    band.AppendByte(7);
+    band.Append({{7}});
     band.EndInterval(InputBuffer::Interval::Complete);
     EXPECT_EQ(band.OpenNextInterval(), InputBuffer::Interval::Complete);
     EXPECT_THAT(band.Window(), testing::ElementsAre(7));

@@ -110,6 +110,18 @@ TEST_F(RowSearchThreadsTest, GivesUpWhereNothingIsGained) {
     EXPECT_TRUE(OpenScan(grey).FindRows(0).empty());
 }
 
+TEST_F(RowSearchThreadsTest, DataThatNoPixelNeedsTakesNoMemory) {
+    for (const auto& [arguments, marker] : {std::pair("", kEOI), std::pair("-restart 1", kRST0)}) {
+        SCOPED_TRACE(arguments);
+        Bytes stream = MakeJPEG(arguments);
+        const DecodedImage expected = Decode(stream);
+        Insert(stream, FindMarker(stream, marker), Bytes(32 << 20));
+        CountingMemory::LimitTo(16 << 20);
+        EXPECT_EQ(Decode(stream), expected);
+        CountingMemory::LimitTo(0);
+    }
+}
+
 class WarningCounter {
 public:
     const JexJPEGWarningHandler* Get() const { return &mHandler; }

@@ -1,6 +1,7 @@
 #include "Decoding/BandDecoding.h"
 
 #include "Core/Exceptions.h"
+#include "Entropy/BitWindow.h"
 #include "Entropy/SequentialBlocks.h"
 #include "Stream/InputBuffer.h"
 #include "Threading/ThreadPool.h"
@@ -33,6 +34,12 @@ constexpr uint32_t kFewestSearchers = 3;
 
 uint32_t PixelCount(const FrameHeader& frame) {
     return uint32_t{frame.width} * frame.height;
+}
+
+// The most bytes that so many MCUs can need: a code and its value for every coefficient.
+uint64_t LargestInterval(const ScanContext& context, uint32_t mcuCount) {
+    constexpr uint64_t kLargestBlock = kBlockValues * kSymbolBits / 8;
+    return kLargestBlock * context.BlocksPerMcu() * mcuCount;
 }
 
 } // namespace
@@ -102,7 +109,7 @@ BandDecoding::BandDecoding(const ParsedStream& stream, JPEGStreamReader& reader,
     const uint32_t interval = stream.restartInterval;
     if (options.parallelRestartIntervals && interval != 0 &&
         stream.frame.McusPerRow() % interval == 0)
-        mSplitter.emplace(reader, recovery);
+        mSplitter.emplace(reader, recovery, LargestInterval(mContext, interval));
     else
         StartScan(mContext, reader, mState);
 }
@@ -169,8 +176,9 @@ void BandDecoding::SearchRows() {
     } catch (const Exception&) { // the stream can still be read as it comes
         return;
     }
-    if (const int32_t code =
-            RestartSplitter(*mState.reader, mContext.recovery).CopyRestartIntervals(mScanData, 1))
+    RestartSplitter splitter(*mState.reader, mContext.recovery,
+                             LargestInterval(mContext, mState.mcusToGo));
+    if (const int32_t code = splitter.CopyRestartIntervals(mScanData, 1))
         ThrowError(code);
     mScanData.OpenNextInterval();
     mRowStarts = FindRowStarts(mContext, mScanData, BusyThreads(), mScheduler);

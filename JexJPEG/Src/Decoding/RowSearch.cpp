@@ -254,10 +254,7 @@ std::vector<McuStart> JoinPieces(const Search& search) {
 
 // Equal MCUs in a row also make sense to a piece that is out of step.
 bool IsMostlyBlank(const ScanContext& context, size_t dataSize) {
-    uint32_t blocksPerMcu = 0;
-    for (uint32_t j = 0; j < context.scan.componentCount; ++j)
-        blocksPerMcu += context.scan.components[j].horizontal * context.scan.components[j].vertical;
-    return dataSize < size_t{blocksPerMcu} * context.McusPerRow() * context.McuRows();
+    return dataSize < size_t{context.BlocksPerMcu()} * context.McusPerRow() * context.McuRows();
 }
 
 // Whether one place in an MCU can be told from another.

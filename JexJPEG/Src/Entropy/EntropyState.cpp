@@ -14,6 +14,13 @@ uint32_t ScanContext::McuRows() const {
     return IsInterleaved() ? frame.McuRows() : frame.OwnBlockRows(first);
 }
 
+uint32_t ScanContext::BlocksPerMcu() const {
+    uint32_t count = 0;
+    for (uint32_t j = 0; j < scan.componentCount; ++j)
+        count += scan.components[j].horizontal * scan.components[j].vertical;
+    return count;
+}
+
 void StartScan(const ScanContext& context, JPEGStreamReader& reader, EntropyState& state) {
     state = {};
     state.reader = &reader;

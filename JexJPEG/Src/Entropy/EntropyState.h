@@ -28,6 +28,7 @@ struct ScanContext {
     }
     uint32_t McusPerRow() const;
     uint32_t McuRows() const;
+    uint32_t BlocksPerMcu() const;
 };
 
 // Where one thread of control stands in the entropy-coded data.

@@ -21,7 +21,6 @@ public:
     void Clear();
     void Reserve(uint32_t capacity); // bytes
     void Append(std::span<const uint8_t> bytes);
-    void AppendByte(uint8_t byte) { Append({&byte, 1}); }
     void EndInterval(Interval interval);
     uint32_t IntervalCount() const { return uint32_t(mIntervals.size()); }
 

@@ -1,5 +1,6 @@
 #include "Stream/RestartSplitter.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace JexJPEG::Impl {
@@ -44,12 +45,18 @@ int32_t RestartSplitter::PassMarker() {
 
 // Stops in front of the next marker.
 InputBuffer::Interval RestartSplitter::CopyInterval(InputBuffer& band) {
+    uint64_t room = mLargestInterval;
+    const auto copy = [&](std::span<const uint8_t> bytes) {
+        const size_t count = std::min<uint64_t>(bytes.size(), room);
+        band.Append(bytes.first(count));
+        room -= count;
+    };
     while (mReader.Ensure(1)) {
         const std::span<const uint8_t> window = mReader.Window();
         const void* found = std::memchr(window.data(), 0xFF, window.size());
         const size_t run =
             found ? static_cast<const uint8_t*>(found) - window.data() : window.size();
-        band.Append(window.first(run));
+        copy(window.first(run));
         mReader.Advance(run);
         if (!found)
             continue;
@@ -59,7 +66,7 @@ InputBuffer::Interval RestartSplitter::CopyInterval(InputBuffer& band) {
         }
         const uint8_t second = mReader.PeekSecondByte();
         if (second == 0) {
-            band.AppendByte(0xFF);
+            copy(mReader.Window().first(1));
             mReader.DropTwoBytes();
         } else if (second == 0xFF) {
             mReader.DropByte(); // a fill byte

@@ -10,8 +10,11 @@ namespace JexJPEG::Impl {
 // Make one at the start of the scan, and decode no blocks from the reader itself.
 class RestartSplitter {
 public:
-    RestartSplitter(JPEGStreamReader& reader, Recovery& recovery)
-        : mReader(reader), mRecovery(recovery) {}
+    // Damaged data may have any number of bytes in front of a marker. Those behind the largest
+    // interval that the scan can have aren't copied.
+    RestartSplitter(JPEGStreamReader& reader, Recovery& recovery,
+                    uint64_t largestInterval = UINT64_MAX)
+        : mReader(reader), mRecovery(recovery), mLargestInterval(largestInterval) {}
 
     // Refills the band with the next count intervals. The answer is 0, or the code that ends
     // decoding: data that ends too early (-301) and a marker out of order (-7) when that isn't
@@ -27,6 +30,7 @@ private:
 
     JPEGStreamReader& mReader;
     Recovery& mRecovery;
+    uint64_t mLargestInterval; // bytes
     Position mPosition = Position::AtInterval;
     uint8_t mLastRestart = 7;
     uint32_t mMissing = 0; // intervals whose data is lost, before the next one in the stream
