@@ -170,7 +170,7 @@ int32_t H26xCodec::EncodeAudio(const char* data, uint64_t size) {
 int32_t H26xCodec::WriteAudioToPipe(const std::vector<uint8_t>& encoded) {
     if (encoded.empty() || !mAudioPipe || mAudioPipe->Write(encoded))
         return kExport_Success;
-    return Fail(kExport_AudioPipeFull, "nobody takes the sound");
+    return Fail(kExport_AudioPipeFull, "nobody takes the sound, or the disk is full");
 }
 
 uint32_t H26xCodec::NumAudioChannelsWanted(uint32_t offered) const {

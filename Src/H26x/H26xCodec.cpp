@@ -32,18 +32,21 @@ std::u16string VideoPath(const std::u16string& output) {
     return GetDrivePart(output) + GetDirectoryPart(output) + GetFilePart(output) + u".m4v";
 }
 
-// Whether a file of the export has a folder's name: only the end of the export would notice it.
-bool MeetsFolder(const H26xSettings& settings) {
-    const auto isFolder = [](const std::u16string& path) {
-        std::error_code ignored;
-        return std::filesystem::is_directory(path, ignored);
+// Whether a file of the export can't get its name, which is too long, or that of a folder or a
+// device: only the end of the export would notice it.
+bool IsNameRefused(const H26xSettings& settings) {
+    const auto isRefused = [](const std::u16string& path) {
+        std::error_code error;
+        const std::filesystem::file_status status = std::filesystem::status(path, error);
+        return error == std::errc::filename_too_long ||
+               (exists(status) && !is_regular_file(status));
     };
     const std::u16string& output = settings.mOutputPath;
     if (settings.mMuxType != MuxType::None)
-        return isFolder(output);
-    return (settings.mEncodeVideo && isFolder(VideoPath(output))) ||
+        return isRefused(output);
+    return (settings.mEncodeVideo && isRefused(VideoPath(output))) ||
            (settings.mEncodeAudio && settings.mAudioEncoder &&
-            isFolder(settings.mAudioEncoder->GetAudioPath(output)));
+            isRefused(settings.mAudioEncoder->GetAudioPath(output)));
 }
 
 } // namespace
@@ -133,8 +136,9 @@ int32_t H26xCodec::StartEncoders() {
     mWriteSeparateFiles = mWriteToFile && !mOutputSink.function;
     if (mWriteSeparateFiles && mOutputPath.empty())
         return Fail(kExport_OutputNotOpened, "no path for the output");
-    if (mWriteSeparateFiles && MeetsFolder(*this))
-        return Fail(kExport_OutputNotOpened, "the output has the name of a folder");
+    if (mWriteSeparateFiles && IsNameRefused(*this))
+        return Fail(kExport_OutputNotOpened,
+                    "the output's name is too long, or that of a folder or a device");
     if (mWriteSeparateFiles && mEncodeAudio && mAudioEncoder && !HoldsSound(*this))
         return Fail(kExport_MultiplexerFailed, "iPod, PSP and 3GPP files don't hold MPEG layer 2");
     mUseHWEncoding = CanUseHWEnc(mHWEncodeWanted);

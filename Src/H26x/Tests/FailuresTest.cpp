@@ -11,6 +11,7 @@
 #include <utility>
 
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 using namespace Wendrix;
 
@@ -160,6 +161,15 @@ TEST_F(SingleFailuresTest, FoldersAreNotReplaced) {
         AddSound(settings, kAudioCodec_AAC);
         EXPECT_EQ(MakeSession(Codec::H264)->Init(settings), !isTaken) << folder;
         std::filesystem::remove(File(folder));
+    }
+}
+
+TEST_F(SingleFailuresTest, NamesThatAreTooLongOrPipesAreRefusedAtTheStart) {
+    ASSERT_EQ(mkfifo(File("pipe").c_str(), 0600), 0);
+    for (const std::string& name : {std::string("pipe"), std::string(252, 'x') + ".mp4"}) {
+        H26xSettings settings = Settings(Codec::H264);
+        settings.mOutputPath = File(name).u16string();
+        EXPECT_FALSE(MakeSession(Codec::H264)->Init(settings)) << name;
     }
 }
 
