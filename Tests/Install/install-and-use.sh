@@ -14,6 +14,7 @@ for library in "$prefix"/lib/*/*.so "$prefix"/lib/*.so; do
     [ -e "$library" ] || continue
     grep -q "/\?${library##*/}$" <<<"$built" ||
         { echo "./run doesn't build ${library##*/}, which is installed"; exit 1; }
+    [[ -L $library || ${library##*/} == *-[0-9]* ]] || { echo "${library##*/} has no version"; exit 1; }
 done
 
 # Every public header can be included first.

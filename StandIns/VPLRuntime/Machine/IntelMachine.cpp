@@ -31,7 +31,7 @@ using Library = std::unique_ptr<void, Unload>;
 std::filesystem::path FindRuntime() {
     Dl_info self{};
     dladdr(reinterpret_cast<const void*>(&FindRuntime), &self);
-    return std::filesystem::path(self.dli_fname).replace_filename("VPLRuntimeModule.so");
+    return std::filesystem::path(self.dli_fname).replace_filename(VPL_RUNTIME_MODULE);
 }
 
 Library LoadRuntime() {
