@@ -199,7 +199,9 @@ int32_t Convert(const SonyRawDecodeParams* params, const Tarvel::VideoFrameRef& 
     if (!destination)
         return Fail(Tarvel::kResult_Failed, "no GPU frame of floats: ", target->GetPixelFormat());
 
-    const Dravik::ScopedReservation reservation(device); // a device that leaves waits for the end
+    std::optional<Dravik::ScopedReservation> reservation; // a device that leaves waits for the end
+    if (!device->IsShuttingDown()) // else it would also wait for all who are refused
+        reservation.emplace(device);
     if (device->IsShuttingDown())
         return Fail(Tarvel::kResult_Failed, "the device leaves");
     const auto shared = GetDecoderForDevice(device);

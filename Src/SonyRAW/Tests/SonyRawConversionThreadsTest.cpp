@@ -53,11 +53,14 @@ public:
             0);
         ExpectValue(Query<Tarvel::IVideoFrameMemoryAccess>(target)->GetAddress());
     }
-    // Whether the device has taken it.
-    bool ConvertToGPUFrame(const std::shared_ptr<Dravik::Device>& device) const {
-        VideoFrameRef target;
-        Tarvel::CreateGPUVideoFrame(target, device, kPixelFormat_GPU32f, kWidth, kHeight, {},
+    static VideoFrameRef MakeGPUFrame(const std::shared_ptr<Dravik::Device>& device) {
+        VideoFrameRef frame;
+        Tarvel::CreateGPUVideoFrame(frame, device, kPixelFormat_GPU32f, kWidth, kHeight, {},
                                     FieldType::Progressive, {}, {}, 0, 0, 0, nullptr, {}, false);
+        return frame;
+    }
+    // Whether its device has taken it.
+    bool ConvertTo(const VideoFrameRef& target) const {
         if (Query<Tarvel::IHardwareResidentGPUFrameConversion>(mResident)->ConvertToGPUVideoFrame(
                 target, RenderQuality::Maximum, nullptr, {}) != 0)
             return false;
@@ -87,9 +90,9 @@ protected:
     ~SonyRawConversion() override { quoncore::utility::RestoreModule("OpenCL.dll"); }
 
     template<typename Work>
-    static void RunThreads(const Work& work) {
+    static void RunThreads(const Work& work, int count = 4) {
         std::vector<std::thread> threads;
-        for (int i = 0; i < 4; ++i)
+        for (int i = 0; i < count; ++i)
             threads.emplace_back([&work, i] { work(i); });
         for (std::thread& thread : threads)
             thread.join();
@@ -107,7 +110,7 @@ TEST_F(SonyRawConversion, ClipsKeepTheirTables) {
         const Clip clip(thread % 2 ? 0.25f : 0.75f, thread >= 2);
         for (int round = 0; round < 10; ++round) {
             clip.ConvertToHostFrame(); // one at a time has the device
-            EXPECT_TRUE(clip.ConvertToGPUFrame(mDevice));
+            EXPECT_TRUE(clip.ConvertTo(Clip::MakeGPUFrame(mDevice)));
             if (thread == 0 && round % 3 == 0)
                 SonyRaw::Terminate();
         }
@@ -122,7 +125,7 @@ TEST_F(SonyRawConversion, DevicesLeaveMeanwhile) {
     const Clip clip(0.5f);
     Calls::Reset();
     Calls::Delay("RawDev.decode", {}, std::chrono::milliseconds(50));
-    std::thread converting([&] { EXPECT_TRUE(clip.ConvertToGPUFrame(mDevice)); });
+    std::thread converting([&] { EXPECT_TRUE(clip.ConvertTo(Clip::MakeGPUFrame(mDevice))); });
     while (Calls::CallCount("RawDev.decode") == 0)
         std::this_thread::yield();
     mDevice->Unregister();
@@ -133,21 +136,27 @@ TEST_F(SonyRawConversion, DevicesLeaveMeanwhile) {
 
 // But not for those that come later, however many threads go on.
 TEST_F(SonyRawConversion, DevicesLeaveBusyThreads) {
+    constexpr int kThreads = 64, kEarly = 4;
     const Clip clip(0.5f);
     Calls::Reset();
     std::atomic<bool> hasLeft{false};
     std::thread leaving([&] {
-        while (Calls::CallCount("RawDev.decode") < 10)
+        while (Calls::CallCount("RawDev.decode") < kEarly)
             std::this_thread::yield();
         mDevice->Unregister();
         hasLeft = true;
     });
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-    RunThreads([&](int) {
-        while (!hasLeft && std::chrono::steady_clock::now() < end)
-            clip.ConvertToGPUFrame(mDevice);
-        EXPECT_TRUE(hasLeft);
-    });
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    RunThreads(
+        [&](int thread) {
+            const VideoFrameRef target = Clip::MakeGPUFrame(mDevice);
+            while (thread >= kEarly && !mDevice->IsShuttingDown())
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            while (!hasLeft && std::chrono::steady_clock::now() < end)
+                clip.ConvertTo(target);
+            EXPECT_TRUE(hasLeft);
+        },
+        kThreads);
     leaving.join();
-    EXPECT_FALSE(clip.ConvertToGPUFrame(mDevice));
+    EXPECT_FALSE(clip.ConvertTo(Clip::MakeGPUFrame(mDevice)));
 }

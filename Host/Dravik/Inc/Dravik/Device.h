@@ -89,8 +89,8 @@ public:
     CommandQueue& GetCommandQueue() { return *mCommandQueue; }
     size_t GetAllocatedMemory() const; // bytes in use
 
-    // A device that leaves waits until every reservation is released, by whatever thread. It
-    // doesn't wait for later ones: ask IsShuttingDown behind the reservation. The flag is false.
+    // A device that leaves waits until every reservation is released, by whatever thread. Later
+    // ones can keep it: ask IsShuttingDown before and behind the reservation. The flag is false.
     void AcquireReservation(bool);
     void ReleaseReservation(bool);
     const std::shared_ptr<ReleaseRequests>& GetReleaseRequests() const { return mReleaseRequests; }
