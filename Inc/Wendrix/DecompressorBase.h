@@ -35,8 +35,8 @@ using CompressedSamples = std::vector<std::shared_ptr<quoncore::allocator::Recyc
 class WENDRIX_API DecompressorBase : public quoncore::utility::EnableSharedAs {
 public:
     // Called once a frame, on the calling thread or, by hardware decoders, on threads of their own.
-    // It may submit the next frame: a completion on the calling thread comes when this one has
-    // returned.
+    // It may submit the next frame, but not wait for it: on the calling thread that one's
+    // completion comes when this one has returned.
     using Completion = std::function<void(CodecErrorType, KPixHand)>;
 
     // Whether SetSharedContext keeps the object that it is given.

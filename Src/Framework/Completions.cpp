@@ -1,6 +1,7 @@
 #include "Framework/Completions.h"
 
 #include <deque>
+#include <exception>
 #include <functional>
 
 namespace Wendrix::Framework {
@@ -34,9 +35,17 @@ void Complete(const DecompressorBase& decompressor, const DecompressorBase::Comp
             return;
         }
     Running running(decompressor);
-    completion(answer, frame);
+    std::exception_ptr thrown; // the first one: the host hears of the other frames all the same
+    running.waiting.push_back([&] { completion(answer, frame); });
     for (; !running.waiting.empty(); running.waiting.pop_front())
-        running.waiting.front()();
+        try {
+            running.waiting.front()();
+        } catch (...) {
+            if (!thrown)
+                thrown = std::current_exception();
+        }
+    if (thrown)
+        std::rethrow_exception(thrown);
 }
 
 } // namespace Wendrix::Framework

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <stdexcept>
 #include <string>
 #include <utility>
@@ -105,6 +106,29 @@ TEST_F(CodecBases, ACompletionMaySubmitTheNextFrame) {
         isRunning = false;
     };
     submit(*decompressor, completion);
+    EXPECT_EQ(completed, 5);
+}
+
+TEST_F(CodecBases, ACompletionThatThrowsSilencesNoOther) {
+    const auto decompressor = std::make_shared<PlainDecompressor>();
+    int completed = 0;
+    std::function<void()> submit = [&] {
+        KPixHand pixels = nullptr;
+        decompressor->DecompressPixelsAsync(
+            [&](CodecErrorType, KPixHand) {
+                const int number = ++completed;
+                if (number < 5)
+                    submit();
+                throw std::runtime_error("completion " + std::to_string(number));
+            },
+            "", 1, 1, 1, {}, pixels, {});
+    };
+    try {
+        submit();
+        FAIL() << "nothing thrown";
+    } catch (const std::runtime_error& thrown) {
+        EXPECT_STREQ(thrown.what(), "completion 1");
+    }
     EXPECT_EQ(completed, 5);
 }
 
