@@ -11,7 +11,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
+#include <latch>
 #include <numeric>
 #include <thread>
 
@@ -20,16 +22,23 @@ using quoncore::config::InitializerOutcome;
 
 namespace {
 
+Samples::Stream MakeAFrame(const Samples::Kind& kind) {
+    return kind.make(
+        Samples::DrawFilm(1, std::max(64, kind.leastWidth), std::max(32, kind.leastHeight)));
+}
+
+void Read(const Samples::Kind& kind, const Samples::Stream& stream) {
+    std::shared_ptr<DecompressorBase> decompressor;
+    if (CodecFactory::MakeDecompressor(kind.type, decompressor, kind.vendor) ==
+        CodecErrorType::None)
+        Samples::Decompress(kind, stream);
+    if (kind.makeResident)
+        Samples::ConvertResidentFrames(kind, stream, quonmediatypes::kPixelFormat_bgra);
+}
+
 std::string CarryAFrame(const Samples::Kind& kind) {
     try {
-        const Samples::Stream stream = kind.make(
-            Samples::DrawFilm(1, std::max(64, kind.leastWidth), std::max(32, kind.leastHeight)));
-        std::shared_ptr<DecompressorBase> decompressor;
-        if (CodecFactory::MakeDecompressor(kind.type, decompressor, kind.vendor) ==
-            CodecErrorType::None)
-            Samples::Decompress(kind, stream);
-        if (kind.makeResident)
-            Samples::ConvertResidentFrames(kind, stream, quonmediatypes::kPixelFormat_bgra);
+        Read(kind, MakeAFrame(kind));
         return {};
     } catch (const std::exception& error) {
         return kind.name + ": " + error.what();
@@ -59,6 +68,7 @@ std::string UseEveryCodec() {
 // They end behind every static of a function that was called since.
 std::unique_ptr<Session::HostSession> sessionOfTheProgram;
 std::vector<std::shared_ptr<DecompressorBase>> decompressorsOfTheProgram;
+std::shared_ptr<void> pauseOfTheProgram;
 
 } // namespace
 
@@ -108,4 +118,32 @@ TEST(LibraryLoad, ProcessEndsCleanlyWithAndWithoutTermination) {
     };
     for (const End end : {End::BeforeTheProcess, End::WithTheProcess, End::Never})
         EXPECT_EXIT(run(end), testing::ExitedWithCode(0), "") << int(end);
+}
+
+TEST(LibraryLoad, ProcessEndsCleanlyWhileThreadsDecode) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto run = [] {
+        const auto hardware = Samples::InstallHardware();
+        const Session::HostSession session({.terminateLibrary = Wendrix::Terminate});
+        const std::vector<Samples::Kind> kinds = Samples::Kinds();
+        std::latch begun(ptrdiff_t(kinds.size() + 1));
+        for (const Samples::Kind& kind : kinds)
+            std::thread([&] {
+                const Samples::Stream stream = MakeAFrame(kind);
+                Read(kind, stream);
+                begun.arrive_and_wait();
+                try {
+                    for (;;)
+                        Read(kind, stream);
+                } catch (const std::exception&) {
+                    // Codecs may refuse what comes so late.
+                }
+            }).detach();
+        begun.arrive_and_wait();
+        using namespace std::chrono_literals;
+        pauseOfTheProgram = {nullptr, [](void*) { std::this_thread::sleep_for(50ms); }};
+        std::exit(0); // nothing here is destroyed
+    };
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
 }

@@ -3,6 +3,7 @@
 #include "AMDMediaFoundation/AMFReport.h"
 
 #include <AMF/FactoryHelper.h>
+#include <quoncore/neverdestroyed.h>
 #include <quoncore/threads.h>
 
 #include <mutex>
@@ -22,15 +23,15 @@ AMFSharedContext::~AMFSharedContext() {
 
 std::shared_ptr<AMFSharedContext> AMFSharedContext::Acquire() {
     static quoncore::threads::RecursiveMutex sMutex;
-    static auto& sShared = *new std::weak_ptr<AMFSharedContext>; // outlives all threads
+    static quoncore::NeverDestroyed<std::weak_ptr<AMFSharedContext>> sShared;
 
     const std::scoped_lock lock(sMutex);
-    std::shared_ptr<AMFSharedContext> shared = sShared.lock();
+    std::shared_ptr<AMFSharedContext> shared = sShared->lock();
     if (!shared || shared->IsLost()) {
         shared.reset(new AMFSharedContext);
         if (!shared->Initialize())
             return nullptr;
-        sShared = shared;
+        *sShared = shared;
     }
     return shared;
 }

@@ -2,12 +2,14 @@
 
 #include <ArriImageSDK/Camera.h>
 #include <HDEDecoder/Encoder.h>
+#include <quoncore/neverdestroyed.h>
 #include <Samples/Kind.h>
 #include <Tarvel/HardwareResident.h>
 #include <Wendrix/GPURenderers.h>
 
 #include <cstring>
 #include <map>
+#include <mutex>
 #include <stdexcept>
 
 namespace {
@@ -20,8 +22,11 @@ const CameraSettings kHde{.coding = "ARRIRAW HDE Compressed Picture Coding 13bit
 
 // Settings are bytes with pointers in them, so what they point to stays.
 std::vector<uint8_t> DescribeFrames(int width, int height, const CameraSettings& camera) {
-    static std::map<std::tuple<int, int, std::string_view>, Wendrix::ArriRawFrameDescription> kept;
-    const auto [entry, isNew] = kept.try_emplace({width, height, camera.coding});
+    using Key = std::tuple<int, int, std::string_view>;
+    static std::mutex mutex;
+    static quoncore::NeverDestroyed<std::map<Key, Wendrix::ArriRawFrameDescription>> kept;
+    const std::scoped_lock lock(mutex);
+    const auto [entry, isNew] = kept->try_emplace({width, height, camera.coding});
     Wendrix::ArriRawFrameDescription& description = entry->second;
     if (isNew) {
         description.metadata = ArriImageSdk::DescribeFrame(width, height, camera);

@@ -1,5 +1,6 @@
 #include "ArriRaw/TransformRegistry.h"
 
+#include <quoncore/neverdestroyed.h>
 #include <quoncore/threads.h>
 
 #include <map>
@@ -17,10 +18,9 @@ struct Registry {
     std::map<std::pair<UUID, UUID>, InstanceMaker> makers; // by platform and transform
 };
 
-// Never destroyed: the SDK may still ask while the process ends.
 Registry& GetRegistry() {
-    static Registry& registry = *new Registry;
-    return registry;
+    static quoncore::NeverDestroyed<Registry> registry;
+    return *registry;
 }
 
 } // namespace

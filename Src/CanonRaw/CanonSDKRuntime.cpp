@@ -7,6 +7,7 @@
 
 #include <Dravik/Device.h>
 #include <quonappsupport/feature.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <vector>
 
@@ -126,9 +127,8 @@ bool CreateProcessRefWithFallback(CrmDeviceKind& mode, CrmProcessRef& reference)
 }
 
 CanonSDKRuntime& CanonSDKRuntime::Instance() {
-    // Never destroyed: it would wait for threads that still decode while the process ends.
-    static auto& runtime = *new CanonSDKRuntime;
-    return runtime;
+    static quoncore::NeverDestroyed<CanonSDKRuntime> runtime;
+    return *runtime;
 }
 
 bool CanonSDKRuntime::Begin(const Guid& renderer) {

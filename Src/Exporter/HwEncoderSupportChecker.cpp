@@ -3,6 +3,7 @@
 #include "Exporter/HardwareSelection.h"
 
 #include <quoncore/filesupport.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <exception>
 #include <map>
@@ -34,11 +35,12 @@ auto MakeKey(Encoder& encoder, const EncodeRequest& r) {
 using Answers = std::map<decltype(MakeKey(std::declval<Encoder&>(), {})), bool>;
 
 // Of this encoder: the host's next session may have another card. Changes under
-// HardwareSelectionMutex only. Never destroyed: an export may start while the process ends.
+// HardwareSelectionMutex only.
 Answers& KnownAnswers(const std::shared_ptr<Encoder>& encoder) {
-    static auto& answers = *new std::map<std::weak_ptr<Encoder>, Answers, std::owner_less<>>;
-    std::erase_if(answers, [](const auto& known) { return known.first.expired(); });
-    return answers[encoder];
+    static quoncore::NeverDestroyed<std::map<std::weak_ptr<Encoder>, Answers, std::owner_less<>>>
+        answers;
+    std::erase_if(*answers, [](const auto& known) { return known.first.expired(); });
+    return (*answers)[encoder];
 }
 
 bool TryEncode(Encoder& encoder, EncodeRequest request) {

@@ -3,6 +3,8 @@
 #include "Framework/BuiltInCodec.h"
 #include "Framework/Failure.h"
 
+#include <quoncore/neverdestroyed.h>
+
 #include <cctype>
 #include <mutex>
 #include <string>
@@ -59,24 +61,26 @@ struct DecompressorKeyHash {
 };
 
 auto& Compressors() {
-    static auto& registry = *new Registry<CodecType, CompressorMaker>;
-    return registry;
+    static quoncore::NeverDestroyed<Registry<CodecType, CompressorMaker>> registry;
+    return *registry;
 }
 
 auto& Decompressors() {
-    static auto& registry = *new Registry<DecompressorKey, DecompressorMaker, DecompressorKeyHash>;
-    return registry;
+    static quoncore::NeverDestroyed<
+        Registry<DecompressorKey, DecompressorMaker, DecompressorKeyHash>>
+        registry;
+    return *registry;
 }
 
 // Apart from the others, because the host doesn't find these available.
 auto& BuiltInCompressors() {
-    static auto& registry = *new Registry<CodecType, CompressorMaker>;
-    return registry;
+    static quoncore::NeverDestroyed<Registry<CodecType, CompressorMaker>> registry;
+    return *registry;
 }
 
 auto& BuiltInDecompressors() {
-    static auto& registry = *new Registry<CodecType, DecompressorMaker>;
-    return registry;
+    static quoncore::NeverDestroyed<Registry<CodecType, DecompressorMaker>> registry;
+    return *registry;
 }
 
 // Empty where there is no maker, or where it makes nothing.

@@ -1,5 +1,7 @@
 #include "GPUDecoder/DecoderLibrary.h"
 
+#include <quoncore/neverdestroyed.h>
+
 #include <mutex>
 
 namespace Wendrix::GPUDecoder {
@@ -21,12 +23,11 @@ std::shared_ptr<const DecoderLibrary> GetDecoderLibrary() {
         std::mutex mutex;
         std::shared_ptr<const DecoderLibrary> library;
     };
-    // Never destroyed: devices may leave, and end their decoders, while the process ends.
-    static Loaded& loaded = *new Loaded;
-    const std::scoped_lock lock(loaded.mutex);
-    if (!loaded.library)
-        loaded.library = LoadDecoderLibrary();
-    return loaded.library;
+    static quoncore::NeverDestroyed<Loaded> loaded;
+    const std::scoped_lock lock(loaded->mutex);
+    if (!loaded->library)
+        loaded->library = LoadDecoderLibrary();
+    return loaded->library;
 }
 
 } // namespace Wendrix::GPUDecoder

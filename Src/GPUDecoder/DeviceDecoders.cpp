@@ -3,6 +3,8 @@
 #include "Framework/Trace.h"
 #include "GPUDecoder/DecoderCUDA.h"
 
+#include <quoncore/neverdestroyed.h>
+
 #include <map>
 #include <mutex>
 #include <utility>
@@ -20,10 +22,9 @@ struct DeviceDecoders {
     std::map<uint64_t, std::shared_ptr<DecoderCUDA>> byIdentity; // null: the device can have none
 };
 
-// Never destroyed: devices end their decoders when they leave, also while the process ends.
 DeviceDecoders& GetDeviceDecoders() {
-    static DeviceDecoders& decoders = *new DeviceDecoders;
-    return decoders;
+    static quoncore::NeverDestroyed<DeviceDecoders> decoders;
+    return *decoders;
 }
 
 std::optional<std::shared_ptr<DecoderCUDA>> FindDeviceDecoder(const Dravik::Device& device) {

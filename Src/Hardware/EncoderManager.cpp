@@ -1,5 +1,6 @@
 #include "Wendrix/EncoderManager.h"
 
+#include <quoncore/neverdestroyed.h>
 #include <quoncore/threads.h>
 
 #include <list>
@@ -20,10 +21,9 @@ struct ManagerState {
     InterfaceRef<EncoderManager> created; // once a process; Terminate only drops the current one
 };
 
-// Never destroyed: a host may end its session while the process ends.
 ManagerState& State() {
-    static auto& state = *new ManagerState;
-    return state;
+    static quoncore::NeverDestroyed<ManagerState> state;
+    return *state;
 }
 
 } // namespace

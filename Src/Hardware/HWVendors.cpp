@@ -9,6 +9,7 @@
 #include <Pelmora/Pelmora.h>
 #include <quoncore/config.h>
 #include <quoncore/debug.h>
+#include <quoncore/neverdestroyed.h>
 #include <quoncore/oscomponents.h>
 #include <quoncore/string.h>
 
@@ -49,8 +50,8 @@ struct DriverEvaluators {
 };
 
 DriverEvaluators& Evaluators() {
-    static auto& evaluators = *new DriverEvaluators; // never destroyed, as the host's devices
-    return evaluators;
+    static quoncore::NeverDestroyed<DriverEvaluators> evaluators;
+    return *evaluators;
 }
 
 bool EvaluatorSaysAvailable(CodecVendor vendor) {

@@ -1,5 +1,6 @@
 #include "IntelVPL/ConsolePrint.h"
 
+#include <quoncore/neverdestroyed.h>
 #include <quoncore/string.h>
 
 #include <cstdarg>
@@ -19,8 +20,8 @@ struct Console {
 };
 
 Console& GetConsole() {
-    static auto& console = *new Console; // encoders may still print while the process ends
-    return console;
+    static quoncore::NeverDestroyed<Console> console;
+    return *console;
 }
 
 std::wstring Format(const wchar_t* format, va_list arguments) {

@@ -6,6 +6,7 @@
 
 #include <Kakadu/Messages.h>
 #include <quoncore/config.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <algorithm>
 #include <cstring>
@@ -44,17 +45,19 @@ thread_local char MessageHandler::sText[500];
 
 constexpr int kLineLength = 79;
 
-// The SDK keeps both until the process has ended: they are never destroyed.
+// The SDK keeps both until the process has ended.
 kdu_core::kdu_message_formatter& GetKakaduErrorFormatter() {
-    static auto& formatter =
-        *new kdu_core::kdu_message_formatter(new MessageHandler(true), kLineLength);
-    return formatter;
+    static quoncore::NeverDestroyed<MessageHandler> handler(true);
+    static quoncore::NeverDestroyed<kdu_core::kdu_message_formatter> formatter(&*handler,
+                                                                               kLineLength);
+    return *formatter;
 }
 
 kdu_core::kdu_message_formatter& GetKakaduWarningFormatter() {
-    static auto& formatter =
-        *new kdu_core::kdu_message_formatter(new MessageHandler(false), kLineLength);
-    return formatter;
+    static quoncore::NeverDestroyed<MessageHandler> handler(false);
+    static quoncore::NeverDestroyed<kdu_core::kdu_message_formatter> formatter(&*handler,
+                                                                               kLineLength);
+    return *formatter;
 }
 
 void RegisterKakaduCodecs() {

@@ -10,6 +10,7 @@
 
 #include <quoncore/config.h>
 #include <quoncore/immutablestring.h>
+#include <quoncore/neverdestroyed.h>
 #include <quoncore/tracerecorder.h>
 
 #include <optional>
@@ -35,9 +36,10 @@ constexpr char kCategory[] = "H26xMFDecompressor";
 constexpr int kMostUHDSessions = 8;
 constexpr int kMostHDSessions = 18;
 
-const quoncore::utility::ImmutableString gRunBlock("MF Sample Decode: ");
-const quoncore::utility::ImmutableString gFrameBlock("MF Frame Decode: ");
-const quoncore::utility::ImmutableString gPopulationBlock("MF Populate KPix: ");
+quoncore::NeverDestroyed<const quoncore::utility::ImmutableString> gRunBlock("MF Sample Decode: ");
+quoncore::NeverDestroyed<const quoncore::utility::ImmutableString> gFrameBlock("MF Frame Decode: ");
+quoncore::NeverDestroyed<const quoncore::utility::ImmutableString>
+    gPopulationBlock("MF Populate KPix: ");
 BlockSink* const gRunSink = RegisterBlockProvider("import.H26xDecoder.Sample-decode", {}, 560);
 BlockSink* const gFrameSink = RegisterBlockProvider("import.H26xDecoder.Frame-decode", {}, 240);
 BlockSink* const gPopulationSink =
@@ -253,7 +255,7 @@ CodecErrorType H26xMFDecompressor::DecompressPixelsMultipleSamplesAsync(
                     completion ? "" : " without a completion function");
     static quoncore::debug::ProfileDataLog& log = MakeTimeLog("Total time to decompress sample");
     const CodeProfiler profiler(log);
-    const ScopedBlock block(gRunSink, gRunBlock, int(TraceIdentifier()));
+    const ScopedBlock block(gRunSink, *gRunBlock, int(TraceIdentifier()));
 
     // A completion function may drop the decoder while this runs.
     const auto self = SharedAs<H26xMFDecompressor>();
@@ -307,7 +309,7 @@ CodecErrorType H26xMFDecompressor::DecodeFrame(const Request& request) {
     static quoncore::debug::ProfileDataLog& log =
         MakeTimeLog("Time taken to decode a single frame");
     const CodeProfiler profiler(log);
-    const ScopedBlock block(gFrameSink, gFrameBlock, int(TraceIdentifier()));
+    const ScopedBlock block(gFrameSink, *gFrameBlock, int(TraceIdentifier()));
 
     COM::Ref<IMFSample> picture;
     TransformStatus status = mSession->decoder.ProcessOutput(picture);
@@ -340,7 +342,7 @@ struct H26xMFDecompressor::Population {
 };
 
 CodecErrorType H26xMFDecompressor::PopulateKPix(Session& session, const Population& population) {
-    const ScopedBlock block(gPopulationSink, gPopulationBlock, population.traceTag);
+    const ScopedBlock block(gPopulationSink, *gPopulationBlock, population.traceTag);
     static quoncore::debug::ProfileDataLog& log = MakeTimeLog("Total time to fill kpix");
     const CodeProfiler profiler(log);
     if (!population.target)

@@ -65,7 +65,7 @@ bool NvidiaDecoder::Check(std::string_view text, CUresult result, int line,
 }
 
 bool NvidiaDecoder::Initialize() {
-    SharedState& shared = mGeneration.shared;
+    SharedState& shared = *mGeneration.shared;
     const std::scoped_lock lock(shared.mutex);
     mLibrary = LoadNvidiaDecoderLibrary();
     if (!mLibrary) {

@@ -164,7 +164,7 @@ int32_t EncoderNvidiaHEVC::PutSettings(std::shared_ptr<EncodeSettings> settings)
 
 int32_t CreateNvidiaEncoder(const NvidiaGeneration& generation, HwAccCodecType codec,
                             std::shared_ptr<EncoderNvidia>& encoder) {
-    SharedState& shared = generation.shared;
+    SharedState& shared = *generation.shared;
     const std::scoped_lock lock(shared.mutex);
     const auto place =
         std::ranges::find_if(shared.encoders, [](const std::weak_ptr<EncoderNvidia>& made) {

@@ -39,7 +39,7 @@ namespace NvidiaCodec {
 
 namespace {
 
-SharedState gSharedV12, gSharedV13;
+quoncore::NeverDestroyed<SharedState> gSharedV12, gSharedV13;
 
 // In planes of 4:2:0. Formats with a fourth sample pass too, since only a real frame shows its
 // layout; the pictures never fit there.

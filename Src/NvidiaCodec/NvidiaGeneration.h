@@ -5,6 +5,7 @@
 #include "NvidiaCodec/EncodeInterface.h"
 #include "Wendrix/CodecTypes.h"
 
+#include <quoncore/neverdestroyed.h>
 #include <quonmediatypes/PixelFormat.h>
 
 #include <memory>
@@ -36,7 +37,7 @@ struct NvidiaGeneration {
     bool (*acceptsFormat)(CodecType type, const quonmediatypes::PixelFormat& format);
     bool decodes422;
     EncodeInterface encode;
-    SharedState& shared;
+    quoncore::NeverDestroyed<SharedState>& shared;
     bool isV13;
 };
 

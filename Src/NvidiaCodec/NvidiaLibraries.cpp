@@ -1,6 +1,7 @@
 #include "NvidiaCodec/NvidiaLibraries.h"
 
 #include <quoncore/debug.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <mutex>
 #include <optional>
@@ -58,10 +59,9 @@ struct KnownLibrary {
     std::optional<std::shared_ptr<const DecoderLibrary>> library; // none: nobody has asked
 };
 
-// Never destroyed: a session may end while the process ends.
 KnownLibrary& Known() {
-    static auto& known = *new KnownLibrary;
-    return known;
+    static quoncore::NeverDestroyed<KnownLibrary> known;
+    return *known;
 }
 
 } // namespace

@@ -26,8 +26,8 @@ void RegisterNvidiaDecoders(const NvidiaGeneration& generation) {
     // The host may still have decoders of the last session, and their card may have left.
     ForgetNvidiaDecoderLibrary();
     {
-        const std::scoped_lock lock(generation.shared.mutex);
-        generation.shared.decoderContext.reset();
+        const std::scoped_lock lock(generation.shared->mutex);
+        generation.shared->decoderContext.reset();
     }
     for (const CodecType type : {CodecType::H264, CodecType::AVC, CodecType::M4V,
                                  CodecType::AVCIntra, CodecType::HEVC, CodecType::HEVCIntra})

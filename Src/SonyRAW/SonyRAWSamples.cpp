@@ -3,7 +3,9 @@
 #include <Tarvel/HardwareResident.h>
 #include <Wendrix/SonyRaw.h>
 
+#include <array>
 #include <bit>
+#include <span>
 #include <stdexcept>
 
 namespace {
@@ -40,13 +42,13 @@ Stream RecordFilm(const std::vector<Picture>& film) {
 }
 
 // From the decoder's words to floats, which is all that the GPU has to do here.
-const std::vector<uint32_t>& GetPlainTable() {
+std::span<const uint32_t> GetPlainTable() {
     constexpr size_t kEntries = 65536;
     constexpr float kWhite = 32768;
-    static const std::vector<uint32_t> table = [] {
-        std::vector<uint32_t> entries;
+    static const std::array<uint32_t, kEntries> table = [] {
+        std::array<uint32_t, kEntries> entries;
         for (size_t word = 0; word < kEntries; ++word)
-            entries.push_back(std::bit_cast<uint32_t>(float(word) / kWhite));
+            entries[word] = std::bit_cast<uint32_t>(float(word) / kWhite);
         return entries;
     }();
     return table;

@@ -9,6 +9,7 @@
 #include <Dravik/ReleaseRequests.h>
 #include <quoncore/codeprofiler.h>
 #include <quoncore/exceptions.h>
+#include <quoncore/neverdestroyed.h>
 #include <Tarvel/GPUFrames.h>
 
 #include <cstring>
@@ -35,19 +36,17 @@ using MemoryPointer = std::shared_ptr<void>;
 
 using Decoders = std::map<uint64_t, std::shared_ptr<DeviceDecoder>>; // by the device's identity
 
-// The maps are never destroyed: threads may still convert while the process ends.
 std::mutex gDecodersMutex;
-Decoders& gDecoders = *new Decoders;
+quoncore::NeverDestroyed<Decoders> gDecoders;
 
 std::mutex gSupportMutex;
-std::map<Guid, bool>& gSupport =
-    *new std::map<Guid, bool>; // by renderer; empty until somebody asks
+quoncore::NeverDestroyed<std::map<Guid, bool>> gSupport; // by renderer; empty until somebody asks
 
 // The device leaves.
 void DropDecoder(uint64_t identity) {
     Decoders::node_type dropped; // ends after the lock
     const std::scoped_lock lock(gDecodersMutex);
-    dropped = gDecoders.extract(identity);
+    dropped = gDecoders->extract(identity);
 }
 
 // The number of the registration; 0 without a device.
@@ -243,26 +242,26 @@ DeviceDecoder::~DeviceDecoder() {
 std::shared_ptr<DeviceDecoder> GetDecoderForDevice(const DevicePointer& device) {
     const std::scoped_lock lock(gDecodersMutex);
     if (!device)
-        return gDecoders.empty() ? std::make_shared<DeviceDecoder>(nullptr)
-                                 : gDecoders.begin()->second;
-    if (const auto known = gDecoders.find(device->GetIdentity());
-        known != gDecoders.end() && known->second->decoder.HasSDK())
+        return gDecoders->empty() ? std::make_shared<DeviceDecoder>(nullptr)
+                                  : gDecoders->begin()->second;
+    if (const auto known = gDecoders->find(device->GetIdentity());
+        known != gDecoders->end() && known->second->decoder.HasSDK())
         return known->second;
     auto made = std::make_shared<DeviceDecoder>(device);
     // Asked behind the registration: a device that begins to leave now has its request answered.
     if (!device->IsShuttingDown())
-        gDecoders[device->GetIdentity()] = made;
+        (*gDecoders)[device->GetIdentity()] = made;
     return made;
 }
 
 void Terminate() {
     {
         const std::scoped_lock lock(gSupportMutex);
-        gSupport.clear(); // the next session may find another card
+        gSupport->clear(); // the next session may find another card
     }
     Decoders decoders; // end after the lock
     const std::scoped_lock lock(gDecodersMutex);
-    decoders.swap(gDecoders);
+    decoders.swap(*gDecoders);
 }
 
 bool QueryRendererSupport(const Guid& renderer) {
@@ -298,7 +297,7 @@ using quoncore::utility::Guid;
 
 bool IsSonyRawGPUDecodeAvailable(const Guid& renderer) {
     const std::scoped_lock lock(SonyRaw::gSupportMutex);
-    std::map<Guid, bool>& support = SonyRaw::gSupport;
+    std::map<Guid, bool>& support = *SonyRaw::gSupport;
     if (support.empty())
         for (const Guid& asked :
              {kRenderer_OpenCL, kRenderer_CUDA, kRenderer_Metal, kRenderer_Fourth})

@@ -6,6 +6,7 @@
 #include "Dravik/SoftwareDevice.h"
 #include "ImmediateContext.h"
 #include "Pelmora/Pelmora.h"
+#include "quoncore/neverdestroyed.h"
 #include "Reservations.h"
 
 #include <algorithm>
@@ -22,10 +23,9 @@ struct DeviceList {
     std::vector<std::shared_ptr<Device>> devices;
 };
 
-// Never destroyed: codecs may still ask while the process ends.
 DeviceList& GetDeviceList() {
-    static DeviceList& list = *new DeviceList;
-    return list;
+    static quoncore::NeverDestroyed<DeviceList> list;
+    return *list;
 }
 
 uint64_t MakeIdentity() {

@@ -1,6 +1,7 @@
 #include "ImmediateContext.h"
 
 #include "Dravik/ScopedD3D11DeviceContextAccess.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <map>
 #include <mutex>
@@ -14,10 +15,9 @@ struct Contexts {
     std::map<ID3D11Device*, std::weak_ptr<ImmediateContext>> byDevice;
 };
 
-// Never destroyed: codecs may still ask while the process ends.
 Contexts& GetContexts() {
-    static Contexts& contexts = *new Contexts;
-    return contexts;
+    static quoncore::NeverDestroyed<Contexts> contexts;
+    return *contexts;
 }
 
 std::shared_ptr<ImmediateContext> FindImmediateContext(ID3D11Device* device) {

@@ -1,6 +1,7 @@
 #include "Dravik/OpenCL.h"
 
 #include "quoncore/modules.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <mutex>
 
@@ -43,15 +44,15 @@ struct LoadedOpenCL : OpenCL {
 } // namespace
 
 std::shared_ptr<const OpenCL> LoadOpenCL() {
-    static std::mutex& mutex = *new std::mutex; // codecs may still ask while the process ends
-    static std::weak_ptr<const OpenCL>& current = *new std::weak_ptr<const OpenCL>;
+    static std::mutex mutex;
+    static quoncore::NeverDestroyed<std::weak_ptr<const OpenCL>> current;
     const std::scoped_lock lock(mutex);
-    if (std::shared_ptr<const OpenCL> loaded = current.lock())
+    if (std::shared_ptr<const OpenCL> loaded = current->lock())
         return loaded;
     const auto loaded = std::make_shared<LoadedOpenCL>();
     if (!loaded->FindEntries())
         return nullptr;
-    current = loaded;
+    *current = loaded;
     return loaded;
 }
 

@@ -2,6 +2,7 @@
 #include "KernelSources.h"
 
 #include "quoncore/debug.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <algorithm>
 #include <array>
@@ -82,8 +83,8 @@ std::shared_ptr<_cl_kernel> BuildOpenCLKernel(const Device& device, std::string_
     const std::shared_ptr<const OpenCL> openCL = LoadOpenCL();
     if (!openCL)
         return nullptr;
-    static Programs& programs = *new Programs; // codecs may still ask while the process ends
-    std::shared_ptr<_cl_program> built = programs.Get(openCL, device, *source);
+    static quoncore::NeverDestroyed<Programs> programs;
+    std::shared_ptr<_cl_program> built = programs->Get(openCL, device, *source);
     if (!built)
         return nullptr;
     const cl_kernel made =

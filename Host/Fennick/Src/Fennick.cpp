@@ -1,5 +1,7 @@
 #include "Fennick/Fennick.h"
 
+#include "quoncore/neverdestroyed.h"
+
 #include <mutex>
 #include <set>
 
@@ -12,8 +14,8 @@ struct Disabled {
     std::set<InstallableCodecID> codecs;
 
     static Disabled& Instance() {
-        static auto& disabled = *new Disabled;
-        return disabled;
+        static quoncore::NeverDestroyed<Disabled> disabled;
+        return *disabled;
     }
 };
 

@@ -1,5 +1,7 @@
 #include "Morlund/Backend.h"
 
+#include "quoncore/neverdestroyed.h"
+
 #include <map>
 #include <memory>
 #include <mutex>
@@ -111,8 +113,8 @@ struct Current {
     quoncore::classref::InterfaceRef<IBackend> backend = CreateBackend();
 
     static Current& Instance() {
-        static auto& current = *new Current;
-        return current;
+        static quoncore::NeverDestroyed<Current> current;
+        return *current;
     }
 };
 

@@ -1,5 +1,6 @@
 #include "Morlund/Messages.h"
 
+#include "quoncore/neverdestroyed.h"
 #include "quoncore/threads.h"
 
 #include <mutex>
@@ -22,8 +23,8 @@ struct Exchange {
     quoncore::threads::AsyncExecutorPtr executor;
 
     static Exchange& Instance() {
-        static auto& exchange = *new Exchange;
-        return exchange;
+        static quoncore::NeverDestroyed<Exchange> exchange;
+        return *exchange;
     }
 
     // One thread at a time keeps the order. A new session needs a new executor.

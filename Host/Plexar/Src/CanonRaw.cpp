@@ -26,9 +26,8 @@ double EncodeRec709(double light) {
 using WordTable = std::array<float, 65536>;
 
 const WordTable& CanonLog3ToRec709() {
-    // Never destroyed: threads may still convert while the process ends.
-    static const WordTable& table = []() -> WordTable& {
-        WordTable& made = *new WordTable;
+    static const WordTable table = [] {
+        WordTable made;
         for (size_t word = 0; word < made.size(); ++word)
             made[word] = float(EncodeRec709(DecodeCanonLog3(double(word) / 65535)));
         return made;

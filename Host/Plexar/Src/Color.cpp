@@ -3,6 +3,7 @@
 #include "CurveTable.h"
 #include "FourLanes.h"
 #include "PixelMatrix.h"
+#include "quoncore/neverdestroyed.h"
 #include "Rec709Curve.h"
 #include "Transfer.h"
 
@@ -105,21 +106,20 @@ __m128 ApplyMirrored(const CurveTable& curve, __m128 values) {
 constexpr double kCurveScale = 1.09929682680944;
 constexpr double kLineEnd = 0.018053968510807; // of the light
 
-// The tables are never destroyed: threads may still convert while the process ends.
 const CurveTable& Rec709Decoding() {
-    static const auto& table = *new CurveTable(-4, 4, [](double value) {
+    static quoncore::NeverDestroyed<const CurveTable> table(-4, 4, [](double value) {
         return value < 4.5 * kLineEnd ? value / 4.5
                                       : std::pow((value + kCurveScale - 1) / kCurveScale, 1 / 0.45);
     });
-    return table;
+    return *table;
 }
 
 const CurveTable& Rec709Encoding() {
-    static const auto& table = *new CurveTable(-6, 7, [](double light) {
+    static quoncore::NeverDestroyed<const CurveTable> table(-6, 7, [](double light) {
         return light < kLineEnd ? light * 4.5
                                 : kCurveScale * std::pow(light, 0.45) - (kCurveScale - 1);
     });
-    return table;
+    return *table;
 }
 
 // The matrix acts on the light of samples with Rec. 709's curve.
@@ -134,11 +134,11 @@ void ChangeLight(const float* from, float* to, int32_t count, const PixelMatrix&
 constexpr float kBrightestPQ = 10000;
 
 const CurveTable& PQEncoding() {
-    static const auto& table = *new CurveTable(-20, 14, [](double light) {
+    static quoncore::NeverDestroyed<const CurveTable> table(-20, 14, [](double light) {
         const double power = std::pow(light / kBrightestPQ, 0.1593017578125);
         return std::pow((0.8359375 + 18.8515625 * power) / (1 + 18.6875 * power), 78.84375);
     });
-    return table;
+    return *table;
 }
 
 } // namespace

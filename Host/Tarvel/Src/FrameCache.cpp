@@ -1,6 +1,7 @@
 #include "Tarvel/FrameCache.h"
 
 #include "Dravik/ReleaseRequests.h"
+#include "quoncore/neverdestroyed.h"
 #include "Tarvel/GPUFrames.h"
 
 #include <algorithm>
@@ -84,10 +85,9 @@ struct DeviceCaches {
     std::map<uint64_t, std::weak_ptr<FrameCache>> byIdentity; // devices own them
 };
 
-// Never destroyed: devices may leave while the process ends.
 DeviceCaches& GetDeviceCaches() {
-    static DeviceCaches& caches = *new DeviceCaches;
-    return caches;
+    static quoncore::NeverDestroyed<DeviceCaches> caches;
+    return *caches;
 }
 
 } // namespace

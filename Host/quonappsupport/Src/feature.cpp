@@ -1,6 +1,7 @@
 #include "quonappsupport/feature.h"
 
 #include "quoncore/config.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <map>
 #include <mutex>
@@ -25,8 +26,8 @@ struct Features {
     std::map<std::string, bool, std::less<>> chosen; // may come before the library that declares it
 
     static Features& Instance() {
-        static auto& features = *new Features;
-        return features;
+        static quoncore::NeverDestroyed<Features> features;
+        return *features;
     }
 
     bool IsEnabled(std::string_view key) const {

@@ -1,4 +1,5 @@
 #include "quoncore/allocator.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <algorithm>
 #include <bit>
@@ -40,8 +41,8 @@ size_t CapacityFor(size_t size) {
 class FreeBlocks {
 public:
     static FreeBlocks& Instance() {
-        static auto& blocks = *new FreeBlocks;
-        return blocks;
+        static NeverDestroyed<FreeBlocks> blocks;
+        return *blocks;
     }
 
     void* Take(size_t capacity) {
@@ -64,6 +65,8 @@ public:
     }
 
 private:
+    friend class NeverDestroyed<FreeBlocks>;
+
     struct Block {
         void* address;
         size_t capacity;

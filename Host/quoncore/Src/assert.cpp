@@ -1,4 +1,5 @@
 #include "quoncore/debug.h"
+#include "quoncore/neverdestroyed.h"
 #include "sink.h"
 
 #include <fstream>
@@ -11,8 +12,8 @@ namespace {
 using Reports = Sink<const char*, int, const char*, const char*, std::string_view>;
 
 Reports& AssertReports() {
-    static auto& reports = *new Reports;
-    return reports;
+    static NeverDestroyed<Reports> reports;
+    return *reports;
 }
 
 } // namespace

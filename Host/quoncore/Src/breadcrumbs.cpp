@@ -1,4 +1,5 @@
 #include "quoncore/breadcrumbs.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <deque>
 #include <mutex>
@@ -15,8 +16,8 @@ struct Trail {
     std::deque<Breadcrumb> breadcrumbs;
 
     static Trail& Instance() {
-        static auto& trail = *new Trail;
-        return trail;
+        static NeverDestroyed<Trail> trail;
+        return *trail;
     }
 };
 

@@ -1,4 +1,5 @@
 #include "quoncore/classref.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <algorithm>
 #include <mutex>
@@ -29,8 +30,8 @@ struct Watcher {
     std::unordered_map<std::type_index, WatchedType> types;
 
     static Watcher& Instance() {
-        static auto& watcher = *new Watcher;
-        return watcher;
+        static NeverDestroyed<Watcher> watcher;
+        return *watcher;
     }
 };
 

@@ -1,4 +1,5 @@
 #include "quoncore/codeprofiler.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <deque>
 #include <mutex>
@@ -12,8 +13,8 @@ struct Logs {
     std::deque<ProfileDataLog> logs; // their addresses stay
 
     static Logs& Instance() {
-        static auto& logs = *new Logs;
-        return logs;
+        static NeverDestroyed<Logs> logs;
+        return *logs;
     }
 };
 

@@ -1,4 +1,5 @@
 #include "quoncore/debug.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <map>
 #include <mutex>
@@ -13,8 +14,8 @@ struct Entries {
     std::atomic<uint32_t> changeCount{0};
 
     static Entries& Instance() {
-        static auto& entries = *new Entries;
-        return entries;
+        static NeverDestroyed<Entries> entries;
+        return *entries;
     }
 };
 

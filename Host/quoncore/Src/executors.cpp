@@ -1,4 +1,5 @@
 #include "hostthreads.h"
+#include "quoncore/neverdestroyed.h"
 #include "quoncore/threads.h"
 #include "quoncore/utility.h"
 
@@ -127,8 +128,8 @@ struct SharedExecutors {
     AsyncExecutorPtr preTermination;
 
     static SharedExecutors& Instance() {
-        static auto& executors = *new SharedExecutors;
-        return executors;
+        static NeverDestroyed<SharedExecutors> executors;
+        return *executors;
     }
 
     AsyncExecutorPtr Get(AsyncExecutorPtr SharedExecutors::*which, AsyncExecutorPtr (*create)()) {

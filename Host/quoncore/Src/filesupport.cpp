@@ -1,4 +1,5 @@
 #include "quoncore/filesupport.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <fcntl.h>
 #include <stdlib.h>
@@ -28,8 +29,8 @@ struct TempFolder {
     fs::path path; // empty: not made yet
 
     static TempFolder& Instance() {
-        static auto& folder = *new TempFolder;
-        return folder;
+        static NeverDestroyed<TempFolder> folder;
+        return *folder;
     }
 };
 

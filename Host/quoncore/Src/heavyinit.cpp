@@ -2,6 +2,7 @@
 
 #include "quoncore/config.h"
 #include "quoncore/logging.h"
+#include "quoncore/neverdestroyed.h"
 #include "quoncore/threads.h"
 
 #include <condition_variable>
@@ -34,8 +35,8 @@ struct Task {
 class HeavyInitTasks {
 public:
     static HeavyInitTasks& Instance() {
-        static auto& tasks = *new HeavyInitTasks;
-        return tasks;
+        static NeverDestroyed<HeavyInitTasks> tasks;
+        return *tasks;
     }
 
     void Add(Task task) {

@@ -6,8 +6,8 @@
 namespace quoncore::threads {
 
 HostThreads& HostThreads::Instance() {
-    static auto& threads = *new HostThreads;
-    return threads;
+    static NeverDestroyed<HostThreads> threads;
+    return *threads;
 }
 
 bool HostThreads::Start(OneTimeFunction function) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "quoncore/neverdestroyed.h"
 #include "taskqueue.h"
 
 #include <list>
@@ -22,6 +23,8 @@ public:
     void Close(); // waits for every accepted task and every thread
 
 private:
+    friend class NeverDestroyed<HostThreads>;
+
     struct Thread {
         std::thread thread;
         bool isAwaited = false; // by Close; others leave by themselves

@@ -2,6 +2,7 @@
 #include "quoncore/config.h"
 #include "quoncore/debug.h"
 #include "quoncore/logging.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <algorithm>
 #include <memory>
@@ -59,8 +60,8 @@ bool RunReported(std::string_view what, std::string_view name, const std::functi
 class Registry {
 public:
     static Registry& Instance() {
-        static auto& registry = *new Registry;
-        return registry;
+        static NeverDestroyed<Registry> registry;
+        return *registry;
     }
 
     uint64_t Add(Initializer initializer) {

@@ -1,4 +1,5 @@
 #include "quoncore/config.h"
+#include "quoncore/neverdestroyed.h"
 #include "quoncore/string.h"
 
 #include <map>
@@ -15,8 +16,8 @@ struct Texts {
     std::map<std::string, std::u16string, std::less<>> byPath;
 
     static Texts& Instance() {
-        static auto& texts = *new Texts;
-        return texts;
+        static NeverDestroyed<Texts> texts;
+        return *texts;
     }
 };
 

@@ -1,5 +1,6 @@
 #include "quoncore/logging.h"
 
+#include "quoncore/neverdestroyed.h"
 #include "quoncore/threads.h"
 #include "sink.h"
 
@@ -13,8 +14,8 @@ constexpr int kExceptionLevel = 5;
 constexpr size_t kStackDepth = 10;
 
 Sink<const LogMessage&>& Messages() {
-    static auto& messages = *new Sink<const LogMessage&>;
-    return messages;
+    static NeverDestroyed<Sink<const LogMessage&>> messages;
+    return *messages;
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "quoncore/modules.h"
 
+#include "quoncore/neverdestroyed.h"
 #include "quoncore/string.h"
 
 #include <dlfcn.h>
@@ -38,8 +39,8 @@ struct Modules {
     std::map<std::string, size_t, std::less<>> loadCounts;
 
     static Modules& Instance() {
-        static auto& modules = *new Modules;
-        return modules;
+        static NeverDestroyed<Modules> modules;
+        return *modules;
     }
 };
 

@@ -1,4 +1,5 @@
 #include "quoncore/oscomponents.h"
+#include "quoncore/neverdestroyed.h"
 
 #include <mutex>
 
@@ -11,8 +12,8 @@ struct Current {
     std::shared_ptr<const OSComponentRegistry> registry;
 
     static Current& Instance() {
-        static auto& current = *new Current;
-        return current;
+        static NeverDestroyed<Current> current;
+        return *current;
     }
 
     // Others may hold the former registry, which stays as it is.

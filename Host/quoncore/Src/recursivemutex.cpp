@@ -17,32 +17,32 @@ void ReportSuspectedDeadlock(std::string_view lockName, uint64_t owner) {
 
 } // namespace
 
-RecursiveMutex::RecursiveMutex(std::string_view name) : mState() {
-    name.copy(mState.name.data(), mState.name.size() - 1);
+RecursiveMutex::RecursiveMutex(std::string_view name) {
+    name.copy(mState->name.data(), mState->name.size() - 1);
 }
 
 void RecursiveMutex::Lock(const char* lockName, uint32_t milliseconds) {
     const uint64_t self = GetCurrentThreadID();
-    std::unique_lock lock(mState.mutex);
-    const auto isAvailable = [&] { return mState.owner == 0 || mState.owner == self; };
+    std::unique_lock lock(mState->mutex);
+    const auto isAvailable = [&] { return mState->owner == 0 || mState->owner == self; };
     if (!isAvailable() &&
-        !mState.released.wait_for(lock, std::chrono::milliseconds(milliseconds), isAvailable)) {
-        const uint64_t owner = mState.owner;
+        !mState->released.wait_for(lock, std::chrono::milliseconds(milliseconds), isAvailable)) {
+        const uint64_t owner = mState->owner;
         lock.unlock();
-        ReportSuspectedDeadlock(lockName ? lockName : mState.name.data(), owner);
+        ReportSuspectedDeadlock(lockName ? lockName : mState->name.data(), owner);
         lock.lock();
-        mState.released.wait(lock, isAvailable);
+        mState->released.wait(lock, isAvailable);
     }
-    mState.owner = self;
-    ++mState.depth;
+    mState->owner = self;
+    ++mState->depth;
 }
 
 void RecursiveMutex::Unlock() {
-    const std::scoped_lock lock(mState.mutex);
-    if (--mState.depth > 0)
+    const std::scoped_lock lock(mState->mutex);
+    if (--mState->depth > 0)
         return;
-    mState.owner = 0;
-    mState.released.notify_one();
+    mState->owner = 0;
+    mState->released.notify_one();
 }
 
 } // namespace quoncore::threads

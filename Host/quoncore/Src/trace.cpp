@@ -1,4 +1,5 @@
 #include "quoncore/debug.h"
+#include "quoncore/neverdestroyed.h"
 #include "sink.h"
 
 #include <iostream>
@@ -17,8 +18,8 @@ struct TraceState {
     Sink<int, std::string_view, std::string_view> sink;
 
     static TraceState& Instance() {
-        static auto& state = *new TraceState;
-        return state;
+        static NeverDestroyed<TraceState> state;
+        return *state;
     }
 };
 

@@ -1,4 +1,5 @@
 #include "quoncore/tracerecorder.h"
+#include "quoncore/neverdestroyed.h"
 
 #include "quoncore/threads.h"
 
@@ -18,8 +19,8 @@ struct Recorder {
     std::vector<Event> events;
 
     static Recorder& Instance() {
-        static auto& recorder = *new Recorder;
-        return recorder;
+        static NeverDestroyed<Recorder> recorder;
+        return *recorder;
     }
 };
 

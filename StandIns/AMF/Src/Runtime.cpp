@@ -9,6 +9,7 @@
 #include "AMF/Factory.h"
 
 #include <quoncore/modules.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <mutex>
 
@@ -96,10 +97,9 @@ public:
     DiagnosticSettings diagnostics;
 };
 
-// Never destroyed: codecs may use it until the process ends.
 Factory& TheFactory() {
-    static auto& factory = *new Factory;
-    return factory;
+    static quoncore::NeverDestroyed<Factory> factory;
+    return *factory;
 }
 
 AMFResult GetFactory(AMFFactory** factory) {

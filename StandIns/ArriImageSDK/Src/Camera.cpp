@@ -2,6 +2,7 @@
 
 #include "CameraColors.h"
 
+#include <quoncore/neverdestroyed.h>
 #include <RawCamera/CameraColor.h>
 
 #include <cstring>
@@ -12,10 +13,11 @@ using namespace Metadata;
 
 RawCamera::Mosaic ExposeSensor(const float* rgb, int32_t width, int32_t height,
                                const CameraSettings& settings) {
-    static const RawCamera::ColorConversion conversion(RawCamera::kRec709, RawCamera::kArriLogC);
+    static quoncore::NeverDestroyed<const RawCamera::ColorConversion> conversion(
+        RawCamera::kRec709, RawCamera::kArriLogC);
     const size_t pixelCount = size_t(width) * size_t(height);
     std::vector<float> colors(rgb, rgb + 3 * pixelCount);
-    conversion.Convert(colors.data(), pixelCount);
+    conversion->Convert(colors.data(), pixelCount);
     return RawCamera::TakeMosaic(colors.data(), width, height, settings.bits, settings.filter);
 }
 

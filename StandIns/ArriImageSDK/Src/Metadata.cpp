@@ -3,6 +3,8 @@
 #include "ArriImageSDK/Transform.h"
 #include "Object.h"
 
+#include <quoncore/neverdestroyed.h>
+
 #include <algorithm>
 #include <map>
 #include <memory>
@@ -28,9 +30,7 @@ public:
 
     Descriptor(std::string_view elementName, std::vector<PropertyDescriptor> propertyList,
                std::vector<Child> childList = {})
-        : name(elementName),
-          properties(*new std::vector<PropertyDescriptor>(std::move(propertyList))),
-          children(*new std::vector<Child>(std::move(childList))) {}
+        : name(elementName), properties(std::move(propertyList)), children(std::move(childList)) {}
 
     const IMetaDescriptor* element(std::string_view child) const override {
         return FindChild(child);
@@ -49,77 +49,79 @@ public:
     }
 
     const std::string_view name;
-    // Never destroyed: threads may still decode while the process ends.
-    const std::vector<PropertyDescriptor>& properties;
-    const std::vector<Child>& children;
+    const std::vector<PropertyDescriptor> properties;
+    const std::vector<Child> children;
 };
 
-const uint32_t kNumber = 0;
-const std::string kText;
-
-const Descriptor kColorSpace(Structural::Elements::colorSpace(),
-                             {
-                                 {Structural::Properties::colorPrimaries(), kText},
-                                 {Structural::Properties::whitePoint(), kText},
-                                 {Structural::Properties::transferCurve(), kText},
-                             });
-const Descriptor kTextureGen1(Structural::Elements::textureGen1(), {});
-const Descriptor
-    kArriRawPictureTrack(Structural::Elements::arriRawPictureTrackDescriptor(),
-                         {
-                             {Structural::Properties::pictureEssenceCoding(), kText},
-                             {Structural::Properties::bitPackingType(), kText},
-                             {Structural::Properties::width(), kNumber},
-                             {Structural::Properties::height(), kNumber},
-                             {Structural::Properties::pitch(), kNumber, false},
-                             {Structural::Properties::displayWidth(), kNumber},
-                             {Structural::Properties::displayHeight(), kNumber},
-                             {Structural::Properties::aspectRatio(), Types::Rational(), false},
-                             {Structural::Properties::colorFilterArrayLayout(),
-                              std::string(ColorFilterArrayLayout::rggb())},
-                             {Structural::Properties::flip(), kNumber, false},
-                             {Structural::Properties::flop(), kNumber, false},
-                             {Structural::Properties::exposureIndex(), uint32_t(800)},
-                             {Structural::Properties::colorTemperature(), uint32_t(5600)},
-                             {Structural::Properties::tint(), 0.f},
-                         },
-                         {{&kColorSpace, true}, {&kTextureGen1, false}});
-const Descriptor kPicture(Structural::Elements::pictureDescriptor(),
-                          {
-                              {Structural::Properties::width(), kNumber},
-                              {Structural::Properties::height(), kNumber},
-                              {Structural::Properties::pitch(), kNumber},
-                              {Structural::Properties::colorFilterArrayLayout(), kText},
-                          },
-                          {{&kColorSpace, true}});
-
 namespace Parameters = Transform::ArriRawDecoder::Properties;
-const Descriptor kOutputScaling(Transform::ArriRawDecoder::Elements::outputScaling(),
+
+struct Descriptors {
+    const Descriptor colorSpace{Structural::Elements::colorSpace(),
                                 {
-                                    {Parameters::targetWidth(), kNumber},
-                                    {Parameters::targetHeight(), kNumber},
-                                });
-const Descriptor kInputCrop(Transform::ArriRawDecoder::Elements::inputCrop(),
-                            {
-                                {Parameters::displayWidthOverride(), kNumber},
-                                {Parameters::displayHeightOverride(), kNumber},
-                            });
-const Descriptor kTextureGen1Override(Transform::ArriRawDecoder::Elements::textureGen1Override(),
-                                      {{Parameters::noiseReductionModeOverride(), kText}});
-const Descriptor kArriRawDecoderParameters(
-    Transform::ArriRawDecoder::Elements::arriRawDecoderParameters(),
-    {
-        {Parameters::colorTemperatureOverride(), kNumber, false},
-        {Parameters::tintOverride(), 0.f, false},
-        {Parameters::exposureIndexOverride(), kNumber, false},
-        {Parameters::applyFlip(), false, false},
-        {Parameters::applyFlop(), false, false},
-    },
-    {{&kOutputScaling, true}, {&kInputCrop, true}, {&kTextureGen1Override, false}});
+                                    {Structural::Properties::colorPrimaries(), std::string()},
+                                    {Structural::Properties::whitePoint(), std::string()},
+                                    {Structural::Properties::transferCurve(), std::string()},
+                                }};
+    const Descriptor textureGen1{Structural::Elements::textureGen1(), {}};
+    const Descriptor arriRawPictureTrack{
+        Structural::Elements::arriRawPictureTrackDescriptor(),
+        {
+            {Structural::Properties::pictureEssenceCoding(), std::string()},
+            {Structural::Properties::bitPackingType(), std::string()},
+            {Structural::Properties::width(), uint32_t()},
+            {Structural::Properties::height(), uint32_t()},
+            {Structural::Properties::pitch(), uint32_t(), false},
+            {Structural::Properties::displayWidth(), uint32_t()},
+            {Structural::Properties::displayHeight(), uint32_t()},
+            {Structural::Properties::aspectRatio(), Types::Rational(), false},
+            {Structural::Properties::colorFilterArrayLayout(),
+             std::string(ColorFilterArrayLayout::rggb())},
+            {Structural::Properties::flip(), uint32_t(), false},
+            {Structural::Properties::flop(), uint32_t(), false},
+            {Structural::Properties::exposureIndex(), uint32_t(800)},
+            {Structural::Properties::colorTemperature(), uint32_t(5600)},
+            {Structural::Properties::tint(), 0.f},
+        },
+        {{&colorSpace, true}, {&textureGen1, false}}};
+    const Descriptor picture{Structural::Elements::pictureDescriptor(),
+                             {
+                                 {Structural::Properties::width(), uint32_t()},
+                                 {Structural::Properties::height(), uint32_t()},
+                                 {Structural::Properties::pitch(), uint32_t()},
+                                 {Structural::Properties::colorFilterArrayLayout(), std::string()},
+                             },
+                             {{&colorSpace, true}}};
+
+    const Descriptor outputScaling{Transform::ArriRawDecoder::Elements::outputScaling(),
+                                   {
+                                       {Parameters::targetWidth(), uint32_t()},
+                                       {Parameters::targetHeight(), uint32_t()},
+                                   }};
+    const Descriptor inputCrop{Transform::ArriRawDecoder::Elements::inputCrop(),
+                               {
+                                   {Parameters::displayWidthOverride(), uint32_t()},
+                                   {Parameters::displayHeightOverride(), uint32_t()},
+                               }};
+    const Descriptor textureGen1Override{
+        Transform::ArriRawDecoder::Elements::textureGen1Override(),
+        {{Parameters::noiseReductionModeOverride(), std::string()}}};
+    const Descriptor arriRawDecoderParameters{
+        Transform::ArriRawDecoder::Elements::arriRawDecoderParameters(),
+        {
+            {Parameters::colorTemperatureOverride(), uint32_t(), false},
+            {Parameters::tintOverride(), 0.f, false},
+            {Parameters::exposureIndexOverride(), uint32_t(), false},
+            {Parameters::applyFlip(), false, false},
+            {Parameters::applyFlop(), false, false},
+        },
+        {{&outputScaling, true}, {&inputCrop, true}, {&textureGen1Override, false}}};
+};
 
 const Descriptor* FindDescriptor(std::string_view name) {
-    for (const Descriptor* descriptor : {&kColorSpace, &kTextureGen1, &kArriRawPictureTrack,
-                                         &kPicture, &kArriRawDecoderParameters})
+    static quoncore::NeverDestroyed<const Descriptors> all;
+    for (const Descriptor* descriptor :
+         {&all->colorSpace, &all->textureGen1, &all->arriRawPictureTrack, &all->picture,
+          &all->arriRawDecoderParameters})
         if (descriptor->name == name)
             return descriptor;
     return nullptr;

@@ -1,5 +1,6 @@
 #include "Processors.h"
 
+#include <quoncore/neverdestroyed.h>
 #include <quoncore/utility.h>
 
 namespace ArriImageSdk {
@@ -8,11 +9,11 @@ Processors::Processors() : mTeam(int32_t(quoncore::utility::CPUCount())) {}
 
 std::shared_ptr<Processors> Processors::Share() {
     static std::mutex mutex;
-    static auto& last = *new std::weak_ptr<Processors>; // outlives all threads
+    static quoncore::NeverDestroyed<std::weak_ptr<Processors>> last;
     const std::scoped_lock lock(mutex);
-    std::shared_ptr<Processors> processors = last.lock();
+    std::shared_ptr<Processors> processors = last->lock();
     if (!processors)
-        last = processors = std::shared_ptr<Processors>(new Processors);
+        *last = processors = std::shared_ptr<Processors>(new Processors);
     return processors;
 }
 

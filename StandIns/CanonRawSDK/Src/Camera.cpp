@@ -3,6 +3,7 @@
 #include "CodedFrame.h"
 #include "HeaderPack.h"
 
+#include <quoncore/neverdestroyed.h>
 #include <RawCamera/CameraColor.h>
 
 namespace CanonRawSDK {
@@ -24,10 +25,11 @@ Clip DescribeClip(int32_t width, int32_t height, const CameraSettings& settings)
 }
 
 std::vector<uint8_t> RecordFrame(const float* rgb, int32_t width, int32_t height) {
-    static const RawCamera::ColorConversion conversion(RawCamera::kRec709, RawCamera::kCanonLog2);
+    static quoncore::NeverDestroyed<const RawCamera::ColorConversion> conversion(
+        RawCamera::kRec709, RawCamera::kCanonLog2);
     const size_t pixelCount = size_t(width) * size_t(height);
     std::vector<float> colors(rgb, rgb + 3 * pixelCount);
-    conversion.Convert(colors.data(), pixelCount);
+    conversion->Convert(colors.data(), pixelCount);
     return WriteFrame(RawCamera::TakeMosaic(colors.data(), width, height, kBits));
 }
 

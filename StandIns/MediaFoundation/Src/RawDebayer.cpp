@@ -2,6 +2,7 @@
 #include "RawTransform.h"
 #include "RawTransforms.h"
 
+#include <quoncore/neverdestroyed.h>
 #include <RawCamera/CameraColor.h>
 
 #include <algorithm>
@@ -28,18 +29,20 @@ constexpr ColorSpace kColorSpaces[] = {
 };
 constexpr uint32_t kFirstCode = 2;
 
-// Null for linear light. Never destroyed: threads may still decode while the process ends.
+std::vector<ColorConversion> MakeConversions() {
+    std::vector<ColorConversion> made;
+    for (const ColorSpace& space : kColorSpaces)
+        made.emplace_back(kLinearRec709, space);
+    return made;
+}
+
+// Null for linear light.
 const ColorConversion* FindConversion(uint32_t code) {
-    static const auto& conversions = []() -> auto& {
-        auto& made = *new std::vector<ColorConversion>;
-        for (const ColorSpace& space : kColorSpaces)
-            made.emplace_back(kLinearRec709, space);
-        return made;
-    }
-    ();
-    return code < kFirstCode || code >= kFirstCode + conversions.size()
+    static quoncore::NeverDestroyed<const std::vector<ColorConversion>> conversions(
+        MakeConversions());
+    return code < kFirstCode || code >= kFirstCode + conversions->size()
                ? nullptr
-               : &conversions[code - kFirstCode];
+               : &(*conversions)[code - kFirstCode];
 }
 
 // From samples of the sensor to linear light of Rec. 709: a sum of columns. Their order is B G R.

@@ -4,6 +4,7 @@
 #include "Platform.h"
 
 #include <Direct3D11/Machine.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <map>
 #include <mutex>
@@ -148,14 +149,15 @@ cl_int GetDevicesOfTexture(cl_platform_id platform, cl_uint, void* object, cl_ui
 } // namespace
 
 void* FindSharingEntry(std::string_view name) {
-    static const auto& entries = *new quoncore::utility::ModuleEntries{
+    using quoncore::utility::ModuleEntries;
+    static quoncore::NeverDestroyed<const ModuleEntries> entries(ModuleEntries{
         Listed<"clGetDeviceIDsFromD3D11KHR", &GetDevicesOfTexture>(),
         Listed<"clCreateFromD3D11Texture2DKHR", &CreateFromTexture>(),
         Listed<"clEnqueueAcquireD3D11ObjectsKHR", &EnqueueHandOver<true>>(),
         Listed<"clEnqueueReleaseD3D11ObjectsKHR", &EnqueueHandOver<false>>(),
-    };
-    const auto found = entries.find(name);
-    return found != entries.end() ? found->second : nullptr;
+    });
+    const auto found = entries->find(name);
+    return found != entries->end() ? found->second : nullptr;
 }
 
 } // namespace OpenCLSharing

@@ -1,6 +1,7 @@
 #include "IdleDecoders.h"
 
 #include <quoncore/config.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <mutex>
 #include <new>
@@ -12,8 +13,6 @@ namespace {
 // A list, so that giving back needs no memory.
 class IdleDecoders {
 public:
-    ~IdleDecoders() { End(); }
-
     std::unique_ptr<Decoder> Take() {
         const std::lock_guard lock(mMutex);
         std::unique_ptr<Decoder> decoder = std::move(mFirst);
@@ -36,17 +35,17 @@ private:
     std::unique_ptr<Decoder> mFirst;
 };
 
-IdleDecoders gIdle[2]; // for each instruction set
+quoncore::NeverDestroyed<IdleDecoders> gIdle[2]; // for each instruction set
 
 IdleDecoders& IdleOnes(Processor::InstructionSet widest) {
-    return gIdle[widest == Processor::InstructionSet::AVX2];
+    return *gIdle[widest == Processor::InstructionSet::AVX2];
 }
 
 const quoncore::config::InitializerRegistrar gRegistrar(
     "ProResOpt", 4, [] {},
     [] {
-        for (IdleDecoders& idle : gIdle)
-            idle.End();
+        for (auto& idle : gIdle)
+            idle->End();
     });
 
 } // namespace

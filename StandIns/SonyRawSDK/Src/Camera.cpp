@@ -2,6 +2,7 @@
 
 #include "CodedFrame.h"
 
+#include <quoncore/neverdestroyed.h>
 #include <RawCamera/CameraColor.h>
 
 namespace SonyRawSDK {
@@ -10,10 +11,11 @@ std::vector<uint8_t> RecordFrame(const float* rgb, uint32_t bitStreamType) {
     const auto [width, height] = SizeOfType(bitStreamType);
     if (width == 0)
         return {};
-    static const RawCamera::ColorConversion conversion(RawCamera::kRec709, RawCamera::kSonySLog3);
+    static quoncore::NeverDestroyed<const RawCamera::ColorConversion> conversion(
+        RawCamera::kRec709, RawCamera::kSonySLog3);
     const size_t pixelCount = size_t(width) * height;
     std::vector<float> colors(rgb, rgb + 3 * pixelCount);
-    conversion.Convert(colors.data(), pixelCount);
+    conversion->Convert(colors.data(), pixelCount);
     return WriteFrame(RawCamera::TakeMosaic(colors.data(), width, height, kBits), bitStreamType);
 }
 

@@ -2,6 +2,7 @@
 
 #include <Calls/Calls.h>
 #include <Dravik/OpenCL.h>
+#include <quoncore/neverdestroyed.h>
 #include <quoncore/utility.h>
 #include <RawCamera/CameraColor.h>
 #include <RawCamera/MosaicCoder.h>
@@ -207,9 +208,8 @@ private:
     }
 
     void Develop(const Mosaic& mosaic, uint16_t* pixels) {
-        // Never destroyed: threads may still decode while the process ends.
-        static const auto& conversion =
-            *new RawCamera::ColorConversion(RawCamera::kSonySLog3, RawCamera::kRec709);
+        static quoncore::NeverDestroyed<const RawCamera::ColorConversion> conversion(
+            RawCamera::kSonySLog3, RawCamera::kRec709);
         constexpr int32_t kRowsOfJob = 16;
         const int32_t jobs = (mosaic.height + kRowsOfJob - 1) / kRowsOfJob;
         const size_t rowValues = size_t(mosaic.width) * 3;
@@ -223,7 +223,7 @@ private:
                 RawCamera::DevelopRows(mosaic, y, 1, rgb, ptrdiff_t(rowValues));
                 for (size_t i = 0; i < rowValues; ++i)
                     row[i] = float(rgb[i]) * (1.f / float(((1 << kBits) - 1) << kFinerBits));
-                conversion.Convert(row, size_t(mosaic.width));
+                conversion->Convert(row, size_t(mosaic.width));
                 WritePixels(row, mosaic.width,
                             pixels + size_t(mosaic.height - 1 - y) * mosaic.width * kWordsOfPixel);
             }

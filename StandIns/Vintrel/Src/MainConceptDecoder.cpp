@@ -9,7 +9,7 @@
 using namespace FFmpegBridge;
 using namespace Vintrel;
 
-constinit MainConceptDecoderPool MainConceptDecoder::sDecoderPool;
+MainConceptDecoderPool MainConceptDecoder::sDecoderPool;
 
 namespace {
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "quoncore/Export.h"
+#include "quoncore/neverdestroyed.h"
 #include "quoncore/onetimefunction.h"
 
 #include <array>
@@ -19,7 +20,6 @@ namespace quoncore::threads {
 class QUON_API RecursiveMutex {
 public:
     explicit RecursiveMutex(std::string_view name = {}); // reports show its first characters
-    ~RecursiveMutex() {}
     RecursiveMutex(const RecursiveMutex&) = delete;
     RecursiveMutex& operator=(const RecursiveMutex&) = delete;
 
@@ -39,14 +39,8 @@ private:
         uint64_t owner = 0; // a thread id, 0 when free
         uint32_t depth = 0;
         std::array<char, 32> name{};
-
-        State() {}
-        ~State() {} // clang 14 calls an implicit one without defining it
     };
-    // In a union it is never destroyed: statics are still locked after their destructors have run.
-    union {
-        State mState;
-    };
+    NeverDestroyed<State> mState;
 };
 
 // Lets everybody through while it is open.

@@ -4,6 +4,7 @@
 
 #include <MainConceptSDK/Bufstreams.h>
 #include <quoncore/Export.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <cstdint>
 #include <memory>
@@ -42,7 +43,8 @@ private:
     std::vector<Entry> TakeSurplus();
 
     std::mutex mMutex;
-    std::vector<Entry> mEntries; // the one that was used last stands at the end
+    // The one that was used last stands at the end.
+    quoncore::NeverDestroyed<std::vector<Entry>> mEntries;
     int mPendingAllocations = 0;
 };
 
