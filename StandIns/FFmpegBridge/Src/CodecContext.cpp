@@ -84,4 +84,20 @@ void Restart(AVCodecContext& context) {
     context.colorspace = AVCOL_SPC_UNSPECIFIED;
 }
 
+void Renew(CodecContextOwner& codec, std::span<const uint8_t> sets) {
+    const std::span<const uint8_t> extradata(codec->extradata, size_t(codec->extradata_size));
+    CodecContextOwner next = MakeDecoderContext({.codec = codec->codec->name,
+                                                 .extradata{extradata.begin(), extradata.end()},
+                                                 .codecTag = codec->codec_tag,
+                                                 .threads = codec->thread_count});
+    next->opaque = codec->opaque;
+    next->get_buffer2 = codec->get_buffer2;
+    next->apply_cropping = codec->apply_cropping;
+    if (avcodec_open2(next.get(), nullptr, nullptr) < 0)
+        throw std::bad_alloc();
+    codec = std::move(next);
+    if (const PacketOwner packet = MakePacket(sets, 0))
+        avcodec_send_packet(codec.get(), packet.get());
+}
+
 } // namespace FFmpegBridge

@@ -3,9 +3,11 @@
 #include "CodecContext.h"
 #include "CutSlices.h"
 #include "Frames.h"
+#include "ParameterSets.h"
 #include "WrittenBlocks.h"
 
 #include <new>
+#include <utility>
 
 namespace FFmpegBridge {
 namespace {
@@ -35,8 +37,25 @@ bool IsComplete(const AVCodecContext& codec, AVFrame& frame) {
 } // namespace
 
 struct Decoder::Context {
+    explicit Context(CodecContextOwner opened) : codec(std::move(opened)) {
+        const std::span<const uint8_t> extradata(codec->extradata, size_t(codec->extradata_size));
+        if (codec->codec_id == AV_CODEC_ID_H264)
+            sets.emplace(UnitSyntax(false, extradata), extradata);
+    }
+
+    void Restart();
+
     CodecContextOwner codec;
+    std::optional<ParameterSets> sets; // of H.264
+    bool isBroken = false;             // a picture since the last restart
 };
+
+void Decoder::Context::Restart() {
+    if (std::exchange(isBroken, false) && sets)
+        Renew(codec, sets->Write());
+    else
+        FFmpegBridge::Restart(*codec);
+}
 
 Decoder::Decoder(std::unique_ptr<Context> context) : mContext(std::move(context)) {}
 Decoder::~Decoder() = default;
@@ -51,8 +70,7 @@ std::unique_ptr<Decoder> Decoder::Open(const CodecSettings& settings) {
     }
     if (avcodec_open2(codec.get(), nullptr, nullptr) < 0)
         return nullptr;
-    return std::unique_ptr<Decoder>(
-        new Decoder(std::unique_ptr<Context>(new Context{std::move(codec)})));
+    return std::unique_ptr<Decoder>(new Decoder(std::make_unique<Context>(std::move(codec))));
 }
 
 bool Decoder::Send(std::span<const uint8_t> bytes, int64_t time) {
@@ -60,8 +78,10 @@ bool Decoder::Send(std::span<const uint8_t> bytes, int64_t time) {
     if (!packet)
         return false;
     if (mDrained)
-        Restart(*mContext->codec);
+        mContext->Restart();
     mDrained = false;
+    if (mContext->sets)
+        mContext->sets->AddBeforePicture(bytes);
     const bool taken = avcodec_send_packet(mContext->codec.get(), packet.get()) >= 0;
     return CollectPictures() && taken;
 }
@@ -74,14 +94,19 @@ bool Decoder::CollectPictures() {
         if (!frame)
             throw std::bad_alloc();
         const int result = avcodec_receive_frame(mContext->codec.get(), frame.get());
-        if (result < 0)
-            return result == AVERROR(EAGAIN) || result == AVERROR_EOF;
+        if (result == AVERROR(EAGAIN) || result == AVERROR_EOF)
+            return true;
+        if (result < 0) {
+            mContext->isBroken = true;
+            return false;
+        }
         const bool isComplete = IsComplete(*mContext->codec, *frame);
         frame->interlaced_frame = HasFieldRows(*mContext->codec, *frame);
         Picture picture = TakeFrame(std::move(frame));
         if (!picture.memory)
             return false;
         picture.isDamaged |= !isComplete;
+        mContext->isBroken |= picture.isDamaged;
         mPictures.push_back(std::move(picture));
     }
 }
@@ -104,7 +129,7 @@ void Decoder::Drain() {
 }
 
 void Decoder::Flush() {
-    Restart(*mContext->codec);
+    mContext->Restart();
     mPictures.clear();
     mDrained = false;
 }

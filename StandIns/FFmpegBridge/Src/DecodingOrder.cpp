@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 namespace FFmpegBridge {
 namespace {
@@ -39,18 +40,20 @@ struct DecodingOrder::Context {
     void Restart();
     void Flush();
     void Spoil();
+    void RenewCodec();
     bool Send(const AVPacket& packet);
     bool SendPicture(const AVPacket& packet, const SampleHeader& header);
     bool HasFilledGaps() const;
+    bool IsMixed(const SampleHeader& header) const;
     DecodedSample Decode(PacketOwner packet, size_t sampleBytes);
-    DecodedSample DecodePicture(const AVPacket& packet, std::span<const uint8_t> sample,
-                                const SampleHeader& header);
+    DecodedSample DecodePicture(const AVPacket& packet, const SampleHeader& header);
     DecodedSample TakePicture(PendingFrame picture, bool isTaken);
     DecodedSample Finish(PendingFrame pending);
 
     SampleReader reader;
     Recovery recovery;
     bool isSpoiled = false; // it recovers from a lost or damaged reference, not from a jump
+    bool isBroken = false;  // the last picture, not only what it refers to
     std::vector<KeptBuffer> buffers; // that the last packet asked for
     PendingFrame firstField;         // until the second one has come
     PacketOwner lastPacket;          // that had a picture, and what became of it
@@ -117,6 +120,15 @@ void DecodingOrder::Context::Spoil() {
         reader.GetReferences().Restart();
 }
 
+// Behind a broken picture. All references are lost with the old one.
+void DecodingOrder::Context::RenewCodec() {
+    if (codec->codec_id != AV_CODEC_ID_H264 || reader.HasArithmeticCoding())
+        return;
+    Renew(codec, reader.Sets().Write());
+    reader.Restart();
+    Spoil();
+}
+
 bool DecodingOrder::Context::Send(const AVPacket& packet) {
     buffers.clear();
     const bool isTaken = avcodec_send_packet(codec.get(), &packet) >= 0;
@@ -129,6 +141,11 @@ bool DecodingOrder::Context::HasFilledGaps() const {
     return buffers.size() > 1 && codec->codec_id == AV_CODEC_ID_HEVC;
 }
 
+// The decoder puts any two fields together. Only a picture's first one needs memory.
+bool DecodingOrder::Context::IsMixed(const SampleHeader& header) const {
+    return header.isSingleField && header.isSecondField != buffers.empty();
+}
+
 // Pictures that are shown before a key picture refer to those before it. When these aren't there,
 // or not right, the decoder has to begin with the key picture.
 bool DecodingOrder::Context::SendPicture(const AVPacket& packet, const SampleHeader& header) {
@@ -136,13 +153,17 @@ bool DecodingOrder::Context::SendPicture(const AVPacket& packet, const SampleHea
     if (mayFollow && (header.isBehindCut || isSpoiled))
         Restart();
     const bool isTaken = Send(packet);
+    if (header.isKeyFrame && IsMixed(header)) { // with a field whose other one is lost
+        Restart();
+        return Send(packet);
+    }
     if (!reader.HasLostReference() && !HasFilledGaps())
         return isTaken;
     if (mayFollow && !recovery.IsWaiting()) {
         Restart();
         return Send(packet);
     }
-    if (recovery.MayLeaveOut(header))
+    if (recovery.MayLeaveOut(header) && !reader.IsInDisplayOrder())
         reader.GetReferences().TrustAll();
     else if (!mayFollow)
         Spoil();
@@ -175,6 +196,7 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) {
     picture.isDamaged |= isIncomplete;
     if (picture.isDamaged)
         recovery.BreakRefresh();
+    isBroken = picture.isDamaged;
     picture.isDamaged |= pending.isBuiltOnLost;
     picture.type = header.type;
     picture.isKeyFrame = header.isKeyFrame;
@@ -201,36 +223,33 @@ DecodedSample DecodingOrder::Context::Decode(PacketOwner packet, size_t sampleBy
                                                     : SampleResult::Damaged,
                 {}};
     }
-    last = DecodePicture(*packet, sample, header);
+    last = DecodePicture(*packet, header);
     lastPacket = std::move(packet);
     lastPacketBytes = sampleBytes;
     return last;
 }
 
 DecodedSample DecodingOrder::Context::DecodePicture(const AVPacket& packet,
-                                                    std::span<const uint8_t> sample,
                                                     const SampleHeader& header) {
-    References& references = reader.GetReferences();
     if (firstField.buffer.frame && !header.isSecondField && firstField.header.isReference)
         Spoil(); // its other one is lost
     const bool isTaken = SendPicture(packet, header);
-    const bool wasWaiting = recovery.IsWaiting();
-    const bool lacksReferences = reader.LacksReferences(sample, header, recovery);
-    if (wasWaiting && !recovery.IsWaiting())
-        references.TrustAll();
-    // The decoder puts any two fields together. Only a picture's first one needs memory.
-    const bool isMixed = header.isSingleField && header.isSecondField != buffers.empty();
+    const bool lacksReferences = reader.LacksReferences(header, recovery);
+    const bool isMixed = IsMixed(header);
     DecodedSample decoded =
         TakePicture({TakeOwnBuffer(), header, lacksReferences && !isSpoiled,
-                     (lacksReferences && isSpoiled) || !reader.HasReferences(sample) || isMixed},
+                     (lacksReferences && isSpoiled) || !reader.HasReferences() || isMixed},
                     isTaken);
     isSpoiled &= recovery.IsWaiting();
     if (decoded.result == SampleResult::Damaged || decoded.picture.isDamaged ||
         ((!isTaken || isMixed) && !lacksReferences)) {
-        references.Spoil();
+        reader.GetReferences().Spoil();
         if (header.isReference)
             Spoil();
     }
+    // Without references none of the picture's slices began.
+    if (std::exchange(isBroken, false) && (recovery.IsWaiting() || !lacksReferences))
+        RenewCodec();
     return decoded;
 }
 

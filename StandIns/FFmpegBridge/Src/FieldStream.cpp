@@ -15,11 +15,11 @@ constexpr int kMacroblock = 16;
 
 constexpr int kOrderBits = 8; // of display numbers
 
-Bytes MakeSets() {
+Bytes MakeSets(int keptFrames) {
     BitWriter sequence;
     sequence.Bits(77, 8).Bits(0, 8).Bits(30, 8).Code(0); // Main profile, level 3
     sequence.Code(0).Code(0).Code(kOrderBits - 4);
-    sequence.Code(2).Bits(0, 1); // references
+    sequence.Code(uint32_t(keptFrames)).Bits(0, 1);
     sequence.Code(FieldStream::kWidth / kMacroblock - 1);
     sequence.Code(FieldStream::kHeight / kMacroblock / 2 - 1);
     sequence.Bits(0b00100, 5).End(); // fields allowed, no adaptive macroblocks, no crop
@@ -79,7 +79,8 @@ Reference ReferenceOf(int frame, LaterFields later) {
 
 Bytes MakeField(const Bytes& frame, int number, int field, LaterFields later) {
     const bool isIDR = number == 0 && field == 0;
-    const bool isRepeat = number % 2 && later == LaterFields::Repeats;
+    const bool isRepeat = number % 2 && (later == LaterFields::Repeats ||
+                                         (later == LaterFields::UpperRepeats && field == 0));
     const Reference reference = ReferenceOf(number, later);
     BitWriter slice;
     slice.Code(0).Code(isRepeat ? 5 : 7).Code(uint32_t(field));
@@ -101,15 +102,24 @@ Bytes MakeField(const Bytes& frame, int number, int field, LaterFields later) {
     return slice.Unit(isIDR ? 0x65 : reference.isOne ? 0x61 : 0x01);
 }
 
+void CopyUpperField(const Bytes& from, Bytes& to) {
+    for (const Plane& plane : kPlanes)
+        for (int row = 0; row < FieldStream::kHeight * plane.width / FieldStream::kWidth; row += 2)
+            std::copy_n(from.begin() + ptrdiff_t(plane.start) + row * plane.width, plane.width,
+                        to.begin() + ptrdiff_t(plane.start) + row * plane.width);
+}
+
 } // namespace
 
 FieldStream MakeFieldStream(int frames, LaterFields later) {
-    FieldStream stream{.sets = MakeSets()};
+    FieldStream stream{.sets = MakeSets(later == LaterFields::UpperRepeats ? 1 : 2)};
     for (int number = 0; number < frames; ++number) {
         const int source = later == LaterFields::Repeats ? number / 2 * 2 : number;
         Bytes frame(kPixels * 3 / 2);
         for (size_t at = 0; at < frame.size(); ++at)
             frame[at] = uint8_t(1 + (at * 7 + at / 32 * 13 + size_t(source) * 31) % 255);
+        if (number % 2 && later == LaterFields::UpperRepeats)
+            CopyUpperField(stream.frames.back(), frame);
         stream.fields.push_back(MakeField(frame, number, 0, later));
         stream.fields.push_back(MakeField(frame, number, 1, later));
         stream.frames.push_back(std::move(frame));

@@ -107,6 +107,7 @@ void ReadDisplay(BitReader& bits, SequenceSet& set) {
 }
 
 NumberedSequence ReadH264Sequence(BitReader bits) {
+    constexpr uint32_t kBaseline = 66; // has no B pictures
     NumberedSequence sequence;
     const uint32_t profile = bits.Bits(8);
     bits.Skip(16); // constraints, level
@@ -114,6 +115,7 @@ NumberedSequence ReadH264Sequence(BitReader bits) {
     const uint32_t chromaFormat = HasChromaFields(profile) ? ReadH264Chroma(bits, sequence.set) : 1;
     sequence.set.numberBits = int(4 + std::min(bits.Unsigned(), 12u));
     sequence.set.order = ReadH264Order(bits);
+    sequence.set.isInDisplayOrder = profile == kBaseline || sequence.set.order.type == 2;
     sequence.set.referenceFrames = int(std::min(bits.Unsigned(), 16u));
     sequence.set.mayLackNumbers = bits.Bit();
     bits.Unsigned(); // width
@@ -157,7 +159,7 @@ void SkipSliceGroups(BitReader& bits) {
 PictureSet ReadH264Picture(BitReader& bits) {
     PictureSet set;
     set.sequence = bits.Unsigned();
-    bits.Bit(); // entropy coding
+    set.hasArithmeticCoding = bits.Bit();
     set.hasOrderDifferences = bits.Bit();
     SkipSliceGroups(bits);
     for (int& references : set.references)
@@ -261,17 +263,48 @@ ParameterSets::ParameterSets(const UnitSyntax& syntax, std::span<const uint8_t> 
         });
         return;
     }
-    UnitReader units(syntax, extradata);
-    while (const std::optional<Unit> unit = units.Next())
+    AddBeforePicture(extradata);
+}
+
+void ParameterSets::AddBeforePicture(std::span<const uint8_t> sample) {
+    UnitReader units(mSyntax, sample);
+    for (auto unit = units.Next(); unit && unit->kind != UnitKind::Slice; unit = units.Next())
         Add(*unit);
+}
+
+void ParameterSets::KeepUnit(const Unit& unit, uint32_t number) {
+    constexpr size_t kMostBytes = 1 << 16, kStartCodeBytes = 3;
+    if (mSyntax.IsHEVC())
+        return;
+    std::span<const uint8_t> body = unit.body;
+    if (const auto next = SkipStartCode(body); mSyntax.LengthBytes() == 0 && !next.empty())
+        body = body.first(body.size() - next.size() - kStartCodeBytes);
+    if (body.size() < kMostBytes)
+        mUnits[{unit.type, number}].assign(body.begin(), body.end());
+}
+
+std::vector<uint8_t> ParameterSets::Write() const {
+    constexpr uint8_t kReference = 0x60;
+    std::vector<uint8_t> sets;
+    for (const auto& [place, body] : mUnits) {
+        for (int byte = mSyntax.LengthBytes() - 1; byte >= 0; --byte)
+            sets.push_back(uint8_t((body.size() + 1) >> 8 * byte));
+        if (mSyntax.LengthBytes() == 0)
+            sets.insert(sets.end(), {0, 0, 1});
+        sets.push_back(uint8_t(kReference | place.first));
+        sets.insert(sets.end(), body.begin(), body.end());
+    }
+    return sets;
 }
 
 void ParameterSets::Add(const Unit& unit) {
     BitReader bits(unit.body);
     if (unit.kind == UnitKind::SequenceSet) {
         const NumberedSequence sequence = ReadSequence(mSyntax, unit);
-        if (sequence.number < kMostSequenceSets)
-            mSequences[sequence.number] = sequence.set;
+        if (sequence.number >= kMostSequenceSets)
+            return;
+        mSequences[sequence.number] = sequence.set;
+        KeepUnit(unit, sequence.number);
     } else if (unit.kind == UnitKind::PictureSet) {
         const uint32_t number = bits.Unsigned();
         if (number >= kMostPictureSets)
@@ -279,6 +312,7 @@ void ParameterSets::Add(const Unit& unit) {
         mPictures[number] =
             mSyntax.IsHEVC() ? PictureSet{.sequence = bits.Unsigned()} : ReadH264Picture(bits);
         mLastPictureSet = number;
+        KeepUnit(unit, number);
     }
 }
 

@@ -31,6 +31,7 @@ struct SequenceSet {
     // Of H.264 only.
     int numberBits = 0;             // of the numbers that count references
     bool mayLackNumbers = false;    // where some of the stream's layers were taken out
+    bool isInDisplayOrder = false;  // decoded as they are shown
     bool hasAdaptiveFields = false; // in frames: macroblocks may belong to one field
     bool hasChroma = true;
     bool hasSeparatePlanes = false;
@@ -42,6 +43,7 @@ struct SequenceSet {
 struct PictureSet {
     uint32_t sequence = 0;
     // Of H.264 only.
+    bool hasArithmeticCoding = false;
     bool hasOrderDifferences = false;
     std::array<int, 2> references{1, 1}; // in each list, where the slice doesn't say
     bool hasWeights = false;             // of P slices
@@ -58,6 +60,10 @@ public:
     ParameterSets(const UnitSyntax& syntax, std::span<const uint8_t> extradata);
 
     void Add(const Unit& unit);
+    void AddBeforePicture(std::span<const uint8_t> sample);
+
+    // All that are in force, as samples have them. Of H.264 only.
+    std::vector<uint8_t> Write() const;
 
     // The sets that a slice refers to; null when they haven't come.
     const SequenceSet* FindForSlice(const Unit& slice) const;
@@ -67,9 +73,12 @@ public:
     std::optional<uint32_t> LastPictureSet() const { return mLastPictureSet; }
 
 private:
+    void KeepUnit(const Unit& unit, uint32_t number);
+
     UnitSyntax mSyntax;
     std::map<uint32_t, SequenceSet> mSequences;
     std::map<uint32_t, PictureSet> mPictures;
+    std::map<std::pair<int, uint32_t>, std::vector<uint8_t>> mUnits; // by type and number
     std::optional<uint32_t> mLastPictureSet;
 };
 

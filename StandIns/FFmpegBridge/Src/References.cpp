@@ -69,8 +69,7 @@ void References::FillGap(const SliceHeader& slice, int lost, const SequenceSet& 
         MakeRoom();
         mFrames.push_back({.number = (slice.number - left + slice.numberEnd) % slice.numberEnd,
                            .displayNumber = INT_MIN,
-                           .isRight = false,
-                           .isNeverShown = sequence.mayLackNumbers});
+                           .isRight = false});
     }
     mLastNumber = (slice.number - 1 + slice.numberEnd) % slice.numberEnd;
 }
@@ -149,7 +148,7 @@ void References::Keep() {
         Take(mSlice, step, current);
     mLastNumber = current.number;
     const auto first = std::ranges::find_if(mFrames, [&](const Frame& frame) {
-        return mIsSecondField && frame.number == mSlice.number && !frame.isNeverShown &&
+        return mIsSecondField && frame.number == mSlice.number &&
                frame.fields == kBothFields - current.fields;
     });
     if (first != mFrames.end()) {
@@ -166,7 +165,7 @@ References::List References::UsualList(const SliceHeader& slice, size_t list) co
     const bool isB = slice.type == PictureType::B;
     List frames;
     for (const Frame& frame : mFrames)
-        if (frame.fields == kBothFields && !(isB && frame.isNeverShown))
+        if (frame.fields == kBothFields)
             frames.push_back(&frame);
     // Short-term ones first: the last decoded ones, of B pictures those that are shown next to it.
     const auto place = [&](const Frame* frame) {

@@ -29,8 +29,7 @@ private:
         int displayNumber = 0;
         uint8_t fields = kBothFields; // that are kept
         bool isRight = true;
-        bool isUnknown = false;    // from before the first picture
-        bool isNeverShown = false; // left out on purpose, or lost where some may be
+        bool isUnknown = false; // from before the first picture
 
         int64_t WrappedNumber(const SliceHeader& slice) const;
     };

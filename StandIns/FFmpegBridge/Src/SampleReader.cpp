@@ -284,10 +284,13 @@ std::optional<SliceHeader> SampleReader::ReadSlice(const Unit& slice) const {
 void SampleReader::ReadPicture(const Unit& unit, std::span<const uint8_t> sample,
                                const std::optional<RecoveryPoint>& recoveryPoint,
                                SampleHeader& header) {
+    mHasReferences = false;
     const std::optional<SliceHeader> slice = ReadSlice(unit);
     if (!slice)
         return;
     const SequenceSet& sequence = *mSets.FindForSlice(unit);
+    mIsInDisplayOrder = sequence.isInDisplayOrder;
+    mHasArithmeticCoding = mSets.FindPictureSet(unit)->hasArithmeticCoding;
     ReadSliceFields(*slice, sequence, mDisplayNumbers.Next(*slice, sequence.order), header);
     header.isKeyFrame |=
         recoveryPoint && recoveryPoint->references == 0 && slice->type == PictureType::I;
@@ -298,6 +301,8 @@ void SampleReader::ReadPicture(const Unit& unit, std::span<const uint8_t> sample
     header.isSecondField = mFields.IsSecond(header, slice->number);
 
     const bool isNext = mReferences.Begin(*slice, header, sequence) == 0;
+    mHasReferences = true;
+    CheckReferences(sample, *slice);
     mHasLostReference = !isNext && !sequence.mayLackNumbers;
     header.isBehindCut = !header.isSecondField && mContinuity.IsCut(header, !mHasLostReference);
     if (!isNext)
@@ -310,6 +315,7 @@ void SampleReader::ReadPicture(const Unit& unit, std::span<const uint8_t> sample
         later.isSecondField = true;
         later.displayNumber = mDisplayNumbers.Next(*second, sequence.order).First();
         mReferences.Begin(*second, later, sequence);
+        CheckReferences(sample, *second);
     }
 }
 
@@ -322,33 +328,33 @@ void SampleReader::FindRefresh(const SliceHeader& slice, SampleHeader& header) {
         ++mRefresh->samples;
 }
 
-bool SampleReader::HasReferences(std::span<const uint8_t> sample) {
+// Of a frame, or of one field: the other one may refer to it.
+void SampleReader::CheckReferences(std::span<const uint8_t> sample, const SliceHeader& picture) {
     if (mReferences.AreAllRight())
-        return true;
-    bool areRight = mSettings.codec == "h264";
+        return;
     UnitReader units(mSyntax, sample);
-    while (areRight) {
-        const std::optional<Unit> unit = units.Next();
-        if (!unit)
-            return true;
+    while (const std::optional<Unit> unit = units.Next()) {
         if (unit->kind != UnitKind::Slice)
             continue;
         const std::optional<SliceHeader> slice = ReadSlice(*unit);
-        areRight = slice && mReferences.AreRight(*slice);
+        if (slice && (slice->isLowerField != picture.isLowerField || mReferences.AreRight(*slice)))
+            continue;
+        mReferences.Spoil();
+        mHasReferences = false;
+        return;
     }
-    mReferences.Spoil();
-    return false;
 }
 
-bool SampleReader::LacksReferences(std::span<const uint8_t> sample, const SampleHeader& header,
-                                   Recovery& recovery) {
+bool SampleReader::LacksReferences(const SampleHeader& header, Recovery& recovery) {
+    const bool wasWaiting = recovery.IsWaiting();
     const bool lacks = recovery.Lacks(header);
+    if (wasWaiting && !recovery.IsWaiting())
+        mReferences.TrustAll();
     if (!recovery.IsWaiting())
         return lacks;
-    const bool hasAll = HasReferences(sample);
-    if (hasAll && mReferences.AreAllRight()) // for all later pictures, too
+    if (mReferences.AreAllRight()) // for all later pictures, too
         recovery.End();
-    return !hasAll;
+    return !HasReferences();
 }
 
 } // namespace FFmpegBridge

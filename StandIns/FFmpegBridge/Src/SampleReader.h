@@ -64,12 +64,15 @@ public:
     const std::optional<StreamFormat>& Format() const { return mFormat; }
     // Whether an H.264 picture was lost before the last one. Of other codecs the decoder knows.
     bool HasLostReference() const { return mHasLostReference; }
-    // Whether all that the last picture, in this sample, refers to was read and is right.
-    bool HasReferences(std::span<const uint8_t> sample);
+    // Whether all that the last picture refers to was read and is right.
+    bool HasReferences() const { return mHasReferences || mReferences.AreAllRight(); }
     // Whether it refers to samples from before the last restart.
-    bool LacksReferences(std::span<const uint8_t> sample, const SampleHeader& header,
-                         Recovery& recovery);
+    bool LacksReferences(const SampleHeader& header, Recovery& recovery);
     References& GetReferences() { return mReferences; }
+    // Of H.264: the last picture's.
+    bool HasArithmeticCoding() const { return mHasArithmeticCoding; }
+    bool IsInDisplayOrder() const { return mIsInDisplayOrder; }
+    const ParameterSets& Sets() const { return mSets; }
 
 private:
     SampleContent ReadUnits(std::span<const uint8_t> sample, SampleHeader& header);
@@ -79,6 +82,7 @@ private:
     std::optional<SliceHeader> ReadSlice(const Unit& slice) const;
     void ReadPicture(const Unit& slice, std::span<const uint8_t> sample,
                      const std::optional<RecoveryPoint>& recoveryPoint, SampleHeader& header);
+    void CheckReferences(std::span<const uint8_t> sample, const SliceHeader& picture);
     void FindRefresh(const SliceHeader& slice, SampleHeader& header);
     void TakeFormat(const HeaderParser& parser, const SequenceSet* sequence);
 
@@ -98,6 +102,9 @@ private:
     FieldPairs mFields;
     References mReferences;
     bool mHasLostReference = false;
+    bool mHasReferences = false;
+    bool mHasArithmeticCoding = false;
+    bool mIsInDisplayOrder = false;
     std::optional<StreamFormat> mFormat;
 };
 

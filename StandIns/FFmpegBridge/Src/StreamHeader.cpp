@@ -38,7 +38,7 @@ std::optional<SampleHeader> StreamHeader::Read(std::span<const uint8_t> sample) 
     const std::span<const uint8_t> bytes(packet->data, size_t(packet->size));
     if (mState->reader.Read(bytes, header) != SampleContent::Picture)
         return std::nullopt;
-    header.lacksReferences = mState->reader.LacksReferences(bytes, header, mState->recovery);
+    header.lacksReferences = mState->reader.LacksReferences(header, mState->recovery);
     if (header.isSecondField)
         header.lacksReferences = mState->firstFieldLacks;
     mState->firstFieldLacks = header.lacksReferences;

@@ -1,4 +1,5 @@
 #include "FFmpegBridge/Decoder.h"
+#include "FFmpegBridge/StreamUnits.h"
 
 #include "Film.h"
 
@@ -117,6 +118,36 @@ TEST(DecoderTest, HoldsNoIntraFrameBack) {
             ASSERT_TRUE(picture) << coding;
             EXPECT_EQ(picture->time, sample.time);
         }
+    }
+}
+
+// As frames of AVC-Intra come: each alone, and the parameter sets only once. Without arithmetic
+// coding FFmpeg's decoder keeps coefficients of the macroblock where a cut slice ends.
+TEST(DecoderTest, ADamagedFrameHarmsNoLaterOne) {
+    Film film = MakeFilm("-c:v libx264 -pix_fmt yuv422p10le -g 1 -x264-params cabac=0", "ts", "",
+                         "testsrc2=s=322x182:r=25:d=0.4");
+    Bytes sets;
+    for (FilmSample& sample : film.samples) {
+        Bytes slices;
+        StreamUnits units(VideoCodec::H264, sample.bytes);
+        while (const auto unit = units.Next()) {
+            Bytes& bytes = unit->set ? sets : slices;
+            bytes.insert(bytes.end(), unit->bytes.begin(), unit->bytes.end());
+        }
+        sample.bytes = std::move(slices);
+    }
+    const auto decoder = Decoder::Open({.codec = film.codec});
+    decoder->Send(sets);
+    for (size_t at = 0; at < film.samples.size(); ++at) {
+        FilmSample& sample = film.samples[at];
+        const bool isCut = at % 2 == 0;
+        if (isCut)
+            sample.bytes.resize(sample.bytes.size() * (at + 1) / 12);
+        decoder->Send(sample.bytes);
+        decoder->Drain();
+        const std::optional<Picture> picture = decoder->Receive();
+        ASSERT_EQ(picture && !picture->isDamaged, !isCut) << at;
+        EXPECT_TRUE(isCut || PlaneBytes(picture->view) == film.pictures.at(sample.time)) << at;
     }
 }
 

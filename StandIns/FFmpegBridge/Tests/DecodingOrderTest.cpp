@@ -38,6 +38,8 @@ const Stream kStreams[] = {
      "tff=1:open-gop=1:scenecut=0:keyint=12",
      "mp4", "", "testsrc2=s=320x184:r=50:d=1.4,interlace"},
     {"H264Slices", "-c:v libx264 -pix_fmt yuv420p -bf 2 -x264-params slices=4:keyint=15", "ts"},
+    {"H264WithoutArithmeticCoding",
+     "-c:v libx264 -pix_fmt yuv420p -bf 2 -x264-params cabac=0:keyint=12", "ts"},
     {"H264GradualRefresh", "-c:v libx264 -pix_fmt yuv420p -x264-params "
                            "intra-refresh=1:keyint=10:bframes=0"},
     {"H264TenBits", "-c:v libx264 -pix_fmt yuv420p10le -bf 3 -x264-params keyint=15:open-gop=1"},
@@ -229,6 +231,26 @@ TEST_P(DecodingOrderTest, GivesWhatFFmpegDoesBetweenLostSamples) {
         EXPECT_TRUE(PlaneBytes(decoded.picture.view) == picture->second) << sample.time;
     }
     EXPECT_GE(compared, 4u); // of MPEG-4 more: nothing shows what depends on a lost sample
+}
+
+// Nothing can have been left out where all pictures are shown as they come.
+TEST(DecodingOrderLosses, SpoilPicturesBehindTheFirstKeyPictureOfAStreamInDisplayOrder) {
+    constexpr uint8_t kRecoveryPoint[] = {0, 0, 1, 6, 6, 1, 0xC4, 0x80};
+    constexpr size_t kKey = 10;
+    Film film = MakeFilm("-c:v libx264 -pix_fmt yuv420p -bf 0 -refs 1 -g 100 -x264-params "
+                         "min-keyint=50:scenecut=100",
+                         "ts", "", "\"testsrc2=s=160x96:d=0.8,negate=enable='gte(n,10)'\"");
+    Bytes& sample = film.samples[kKey].bytes;
+    sample.insert(sample.begin(), std::begin(kRecoveryPoint), std::end(kRecoveryPoint));
+    const auto decoder = Open(film);
+    decoder->Decode(film.samples[0].bytes); // has the parameter sets
+    decoder->Flush();
+    for (size_t at = kKey; at < film.samples.size(); ++at) {
+        if (at == kKey + 1)
+            continue;
+        const DecodedSample decoded = decoder->Decode(film.samples[at].bytes);
+        EXPECT_EQ(IsGood(decoded), at == kKey) << at;
+    }
 }
 
 // Nothing marks them as key pictures.

@@ -92,4 +92,33 @@ TEST(FieldPicturesTest, NoPictureIsGoodWithAnotherOnesField) {
     }
 }
 
+// The first field takes the room of the lost frame that it refers to.
+TEST(FieldPicturesTest, TheSecondFieldDoesNotHideWhatTheFirstOneLacks) {
+    const FieldStream stream = MakeFieldStream(6, LaterFields::UpperRepeats);
+    for (const size_t lost : {2u, 99u}) {
+        const auto decoder = DecodingOrder::Open({.codec = "h264", .extradata = stream.sets});
+        for (size_t frame = 0; frame < stream.frames.size(); ++frame) {
+            if (frame == lost)
+                continue;
+            const DecodedSample decoded =
+                decoder->Decode(Join(stream.fields[2 * frame], stream.fields[2 * frame + 1]));
+            ASSERT_EQ(decoded.result, SampleResult::Picture) << frame;
+            EXPECT_EQ(decoded.picture.isDamaged, frame == lost + 1) << frame;
+            EXPECT_EQ(PlaneBytes(decoded.picture.view) == stream.frames[frame], frame != lost + 1);
+        }
+    }
+}
+
+// The decoder takes a key picture's first field for the one that the field before lacks.
+TEST(FieldPicturesTest, AKeyPictureIsWholeBehindALoneField) {
+    const FieldStream stream = MakeFieldStream(1);
+    const auto decoder = DecodingOrder::Open({.codec = "h264", .extradata = stream.sets});
+    decoder->Decode(stream.fields[1]);
+    decoder->Decode(stream.fields[0]);
+    const DecodedSample decoded = decoder->Decode(stream.fields[1]);
+    ASSERT_EQ(decoded.result, SampleResult::Picture);
+    EXPECT_FALSE(decoded.picture.isDamaged);
+    EXPECT_TRUE(PlaneBytes(decoded.picture.view) == stream.frames[0]);
+}
+
 } // namespace

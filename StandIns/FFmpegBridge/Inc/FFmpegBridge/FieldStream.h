@@ -24,6 +24,7 @@ enum class LaterFields {
     IntraHalfDroppable,     // no later frame needs every other one
     IntraWithoutReferences, // only their display numbers tell them apart
     Repeats,                // every other one refers to the one before, and is the same
+    UpperRepeats,           // only its upper field does; no other frame is kept
 };
 FFMPEG_BRIDGE_API FieldStream MakeFieldStream(int frames, LaterFields later = LaterFields::Intra);
 
