@@ -25,6 +25,12 @@ struct StreamCase {
     PictureFormat format = kNV12;
 };
 
+// Then several pictures are decoded at a time.
+void Enlarge(VideoSettings& settings) {
+    settings.width = 640;
+    settings.height = 368;
+}
+
 std::vector<StreamCase> Streams() {
     std::vector<StreamCase> cases{{"H264", SmallFilm(H264)},
                                   {"H264OpenGroups", SmallFilm(H264)},
@@ -33,6 +39,7 @@ std::vector<StreamCase> Streams() {
                                   {"H264Deep422", SmallFilm(H264), kPixelFormat_v211, kV210},
                                   {"HEVC", SmallFilm(HEVC)},
                                   {"HEVCOpenGroups", SmallFilm(HEVC)},
+                                  {"HEVCLarge", SmallFilm(HEVC)},
                                   {"HEVCDeep", SmallFilm(HEVC), kPixelFormat_p010, kP010}};
     for (StreamCase& stream : cases) {
         const std::string name = stream.name;
@@ -48,6 +55,8 @@ std::vector<StreamCase> Streams() {
             settings.rateControl = RateControl::ConstantQuality;
             settings.quality = 10;
         }
+        if (name.ends_with("Large"))
+            Enlarge(settings);
         settings.bits = stream.format.bits;
         settings.chroma = stream.format.chroma;
     }
@@ -90,11 +99,13 @@ struct GroupCase {
     const char* name;
     VideoCodec codec;
     int keyDistance;
+    bool isLarge = false;
 };
 constexpr GroupCase kGroupCases[] = {
     {"H264", H264, 12},
     {"H264WithFittingNumbers", H264, 30}, // the same group seems to follow itself
     {"HEVC", HEVC, 12},
+    {"HEVCLarge", HEVC, 12, true},
 };
 
 using Numbers = std::vector<int64_t>; // of pictures, as they are shown
@@ -104,6 +115,8 @@ protected:
     void SetUp() override {
         VideoSettings settings = ReorderedFilm(GetParam().codec);
         settings.keyDistance = GetParam().keyDistance;
+        if (GetParam().isLarge)
+            Enlarge(settings);
         film = MakeGroupedFilm(settings);
         ASSERT_NO_FATAL_FAILURE(Begin(film.settings, int(film.pictures.size())));
     }

@@ -24,7 +24,8 @@ public:
         const AVCodec* const codec = avcodec_find_decoder_by_name(codecName);
         mContext = avcodec_alloc_context3(codec);
         mContext->thread_count = threads;
-        mContext->thread_type = FF_THREAD_SLICE;
+        mContext->thread_type =
+            codec->id == AV_CODEC_ID_HEVC ? FF_THREAD_FRAME : FF_THREAD_SLICE; // as the bridge
         avcodec_open2(mContext, codec, nullptr);
         for (const VideoSample& sample : film.samples) {
             mPackets.push_back(av_packet_alloc());
@@ -72,28 +73,35 @@ void Measure(VideoCodec codec, int bits, int threads) {
 
     const std::string name = std::string(codecName) + " " + std::to_string(bits) +
                              " bits, threads " + std::to_string(threads);
-    const auto decoder = Decoder::Open({.codec = codecName, .threads = threads});
-    PrintSpeedRatio((name + ", display order").c_str(),
-                    [&] {
-                        for (const VideoSample& sample : film.samples) {
-                            decoder->Send(sample.data);
+    if (codec == VideoCodec::H264 || threads == 1) { // HEVC takes no more
+        const auto decoder = Decoder::Open({.codec = codecName, .threads = threads});
+        PrintSpeedRatio((name + ", display order").c_str(),
+                        [&] {
+                            for (const VideoSample& sample : film.samples) {
+                                decoder->Send(sample.data);
+                                while (const auto picture = decoder->Receive())
+                                    KeepMemory(picture->view.planes[0]);
+                            }
+                            decoder->Drain();
                             while (const auto picture = decoder->Receive())
                                 KeepMemory(picture->view.planes[0]);
-                        }
-                        decoder->Drain();
-                        while (const auto picture = decoder->Receive())
-                            KeepMemory(picture->view.planes[0]);
-                    },
-                    [&] { peer.Decode(); });
+                        },
+                        [&] { peer.Decode(); });
+    }
 
-    const auto inOrder = DecodingOrder::Open({.codec = codecName, .threads = threads});
-    PrintSpeedRatio((name + ", decoding order").c_str(),
-                    [&] {
-                        for (const VideoSample& sample : film.samples)
-                            KeepMemory(inOrder->Decode(sample.data).picture.view.planes[0]);
-                        inOrder->Flush();
-                    },
-                    [&] { peer.Decode(); });
+    const auto inOrder = DecodingOrder::Open({.codec = codecName, .threads = threads}, threads);
+    std::vector<std::span<const uint8_t>> samples;
+    for (const VideoSample& sample : film.samples)
+        samples.emplace_back(sample.data);
+    PrintSpeedRatio(
+        (name + ", decoding order").c_str(),
+        [&] {
+            for (std::span<const std::span<const uint8_t>> rest = samples; !rest.empty();
+                 rest = rest.subspan(1))
+                KeepMemory(inOrder->Decode(rest[0], 0, rest.subspan(1)).picture.view.planes[0]);
+            inOrder->Flush();
+        },
+        [&] { peer.Decode(); });
 }
 
 } // namespace

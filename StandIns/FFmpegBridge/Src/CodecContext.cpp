@@ -53,7 +53,9 @@ CodecContextOwner MakeDecoderContext(const CodecSettings& settings) {
     context->width = settings.width;
     context->height = settings.height;
     context->bits_per_coded_sample = settings.bitsPerSample;
-    context->thread_count = settings.threads;
+    // HEVC's rows of blocks are filtered side by side, and where two blocks touch at a corner,
+    // either may read the other's sample too late.
+    context->thread_count = codec->id == AV_CODEC_ID_HEVC ? 1 : settings.threads;
     context->thread_type = FF_THREAD_SLICE;
     // Pictures that are cropped on the left begin exactly there, not at the next aligned address.
     context->flags |= AV_CODEC_FLAG_UNALIGNED;

@@ -1,6 +1,5 @@
 // HEVC's decoder reads on behind the end of a slice that was cut off, and what it makes up there
-// fills the picture without an error. Only with several threads it may notice, when the stream has
-// an entry point for each row of blocks.
+// fills the picture without an error.
 #pragma once
 
 #include "FFmpegObjects.h"

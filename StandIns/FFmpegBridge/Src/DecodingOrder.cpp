@@ -1,9 +1,10 @@
 #include "FFmpegBridge/DecodingOrder.h"
 
-#include "CutSlices.h"
 #include "Frames.h"
+#include "PacketQueue.h"
 #include "PictureOrder.h"
 #include "SampleReader.h"
+#include "SamplesAhead.h"
 #include "WrittenBlocks.h"
 
 #include <algorithm>
@@ -12,14 +13,6 @@
 
 namespace FFmpegBridge {
 namespace {
-
-// The memory that the decoder has asked for, and its own record of it, which lives as long as the
-// decoder does: there it notes later what it had to guess.
-struct KeptBuffer {
-    FrameOwner frame;
-    const AVFrame* record = nullptr;
-    uint64_t mark = 0; // of its blocks, and of no other picture's
-};
 
 // A picture whose memory is there.
 struct PendingFrame {
@@ -34,11 +27,10 @@ struct PendingFrame {
 struct DecodingOrder::Context {
     explicit Context(const CodecSettings& settings) : reader(settings) {}
 
-    static int KeepBuffer(AVCodecContext* codec, AVFrame* frame, int flags);
     KeptBuffer TakeOwnBuffer();
-    void DropOutput();
     void Restart();
     void Flush();
+    void EndLeading(const SampleHeader& header);
     void Spoil();
     void RenewCodec();
     bool Send(const AVPacket& packet);
@@ -59,55 +51,43 @@ struct DecodingOrder::Context {
     PacketOwner lastPacket;          // that had a picture, and what became of it
     size_t lastPacketBytes = 0;      // of the sample
     DecodedSample last;
-    uint64_t lastMark = 0;
-    CodecContextOwner codec; // goes first: it calls KeepBuffer
+    // Of HEVC: the last key picture's number, if that is right, while what follows is shown before
+    // it.
+    std::optional<int> leadingEnd;
+    SamplesAhead samplesAhead{codec};
+    PacketQueue packets{codec};
+    CodecContextOwner codec; // goes first: its threads use the queue
 };
-
-// libavcodec hands pictures out late, in display order. But the memory that it asks for is filled
-// when the packet has been taken.
-int DecodingOrder::Context::KeepBuffer(AVCodecContext* codec, AVFrame* frame, int flags) {
-    const int result = avcodec_default_get_buffer2(codec, frame, flags | AV_GET_BUFFER_FLAG_REF);
-    if (result < 0)
-        return result;
-    FrameOwner kept(av_frame_clone(frame));
-    if (!kept)
-        return AVERROR(ENOMEM);
-    Context& context = *static_cast<Context*>(codec->opaque);
-    context.lastMark += kMark;
-    MarkBlocks(*kept, codec->width, codec->height, context.lastMark);
-    kept->crop_right = size_t(kept->width - codec->width); // what lies beyond the visible part
-    kept->crop_bottom = size_t(kept->height - codec->height);
-    kept->width = codec->width;
-    kept->height = codec->height;
-    try {
-        context.buffers.push_back({std::move(kept), frame, context.lastMark});
-    } catch (const std::bad_alloc&) { // not through libavcodec
-        return AVERROR(ENOMEM);
-    }
-    return result;
-}
-
-void DecodingOrder::Context::DropOutput() {
-    const FrameOwner frame(av_frame_alloc());
-    if (!frame)
-        throw std::bad_alloc();
-    while (avcodec_receive_frame(codec.get(), frame.get()) >= 0)
-        av_frame_unref(frame.get());
-}
 
 // Nothing from before the next key picture is needed any more.
 void DecodingOrder::Context::Restart() {
-    FFmpegBridge::Restart(*codec);
+    packets.Restart();
     firstField = {};
     recovery.Restart();
     isSpoiled = false;
+    leadingEnd.reset();
 }
 
 void DecodingOrder::Context::Flush() {
     Restart();
+    packets.Drop(); // not before the decoder's threads have stopped
+    samplesAhead.Drop();
     reader.Restart();
     lastPacket.reset();
     last = {};
+}
+
+// What is shown after a key picture refers neither to samples before it nor to pictures that are
+// shown before it. So a loss among these ends with them.
+void DecodingOrder::Context::EndLeading(const SampleHeader& header) {
+    if (!leadingEnd || (!header.isKeyFrame && header.displayNumber < *leadingEnd))
+        return;
+    leadingEnd.reset();
+    if (header.isKeyFrame || !isSpoiled)
+        return;
+    isSpoiled = false;
+    recovery.End();
+    reader.GetReferences().TrustAll();
 }
 
 // A reference is lost or damaged.
@@ -131,9 +111,11 @@ void DecodingOrder::Context::RenewCodec() {
 
 bool DecodingOrder::Context::Send(const AVPacket& packet) {
     buffers.clear();
-    const bool isTaken = avcodec_send_packet(codec.get(), &packet) >= 0;
-    DropOutput();
-    return isTaken;
+    packets.Begin(packet);
+    samplesAhead.Begin(packets);
+    DecodedPacket decoded = packets.Finish();
+    buffers = std::move(decoded.buffers);
+    return decoded.isTaken;
 }
 
 // HEVC's decoder makes up references that it misses, each in memory of its own, and doesn't say so.
@@ -226,6 +208,8 @@ DecodedSample DecodingOrder::Context::Decode(PacketOwner packet, size_t sampleBy
     last = DecodePicture(*packet, header);
     lastPacket = std::move(packet);
     lastPacketBytes = sampleBytes;
+    if (!header.isSingleField)
+        last.picture.time = lastPacket->pts; // wasn't known where it has begun ahead
     return last;
 }
 
@@ -233,6 +217,7 @@ DecodedSample DecodingOrder::Context::DecodePicture(const AVPacket& packet,
                                                     const SampleHeader& header) {
     if (firstField.buffer.frame && !header.isSecondField && firstField.header.isReference)
         Spoil(); // its other one is lost
+    EndLeading(header);
     const bool isTaken = SendPicture(packet, header);
     const bool lacksReferences = reader.LacksReferences(header, recovery);
     const bool isMixed = IsMixed(header);
@@ -246,6 +231,8 @@ DecodedSample DecodingOrder::Context::DecodePicture(const AVPacket& packet,
         reader.GetReferences().Spoil();
         if (header.isReference)
             Spoil();
+    } else if (header.isKeyFrame && codec->codec_id == AV_CODEC_ID_HEVC) {
+        leadingEnd = header.displayNumber;
     }
     // Without references none of the picture's slices began.
     if (std::exchange(isBroken, false) && (recovery.IsWaiting() || !lacksReferences))
@@ -278,24 +265,32 @@ DecodedSample DecodingOrder::Context::TakePicture(PendingFrame picture, bool isT
 DecodingOrder::DecodingOrder(std::unique_ptr<Context> context) : mContext(std::move(context)) {}
 DecodingOrder::~DecodingOrder() = default;
 
-std::unique_ptr<DecodingOrder> DecodingOrder::Open(const CodecSettings& settings) {
+std::unique_ptr<DecodingOrder> DecodingOrder::Open(const CodecSettings& settings, int pictures) {
     if (!SampleReader::Knows(settings.codec))
         return nullptr;
     auto context = std::make_unique<Context>(settings);
     context->codec = MakeDecoderContext(settings);
     if (!context->codec)
         return nullptr;
-    context->codec->opaque = context.get();
-    context->codec->get_buffer2 = Context::KeepBuffer;
+    context->packets.Prepare(*context->codec, pictures);
     if (avcodec_open2(context->codec.get(), nullptr, nullptr) < 0)
         return nullptr;
     return std::unique_ptr<DecodingOrder>(new DecodingOrder(std::move(context)));
 }
 
-DecodedSample DecodingOrder::Decode(std::span<const uint8_t> bytes, int64_t time) {
-    PacketOwner packet = MakePacket(bytes, time, SliceEndBytes(*mContext->codec, bytes));
-    return packet ? mContext->Decode(std::move(packet), bytes.size())
-                  : DecodedSample{SampleResult::Damaged, {}};
+DecodedSample DecodingOrder::Decode(std::span<const uint8_t> sample, int64_t time,
+                                    std::span<const std::span<const uint8_t>> later) {
+    Context& context = *mContext;
+    if (!context.samplesAhead.IsNext(sample))
+        context.Flush();
+    try {
+        PacketOwner packet = context.samplesAhead.Take(sample, time, later);
+        return packet ? context.Decode(std::move(packet), sample.size())
+                      : DecodedSample{SampleResult::Damaged, {}};
+    } catch (const std::bad_alloc&) { // what has begun may be gone
+        context.Flush();
+        throw;
+    }
 }
 
 void DecodingOrder::Flush() {

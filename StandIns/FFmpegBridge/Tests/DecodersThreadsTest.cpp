@@ -45,11 +45,17 @@ TEST(DecodersThreadsTest, PicturesAreReadWhileOthersAreDecoded) {
             PictureQueue pictures;
             std::thread decoding([&] {
                 const auto inOrder = DecodingOrder::Open(
-                    {.codec = film.codec, .extradata = film.extradata, .threads = 3});
+                    {.codec = film.codec, .extradata = film.extradata, .threads = 3}, 3);
                 const auto decoder =
                     Decoder::Open({.codec = film.codec, .extradata = film.extradata, .threads = 2});
-                for (const FilmSample& sample : film.samples) {
-                    pictures.Push(inOrder->Decode(sample.bytes, sample.time).picture);
+                std::vector<std::span<const uint8_t>> all;
+                for (const FilmSample& sample : film.samples)
+                    all.emplace_back(sample.bytes);
+                for (size_t at = 0; at < all.size(); ++at) {
+                    const FilmSample& sample = film.samples[at];
+                    pictures.Push(
+                        inOrder->Decode(all[at], sample.time, std::span(all).subspan(at + 1))
+                            .picture);
                     decoder->Send(sample.bytes, sample.time);
                     while (std::optional<Picture> picture = decoder->Receive())
                         pictures.Push(std::move(picture));

@@ -62,7 +62,7 @@ const Stream kStreams[] = {
 
 std::unique_ptr<DecodingOrder> Open(const Film& film, int threads = 4) {
     return DecodingOrder::Open(
-        {.codec = film.codec, .extradata = film.extradata, .threads = threads});
+        {.codec = film.codec, .extradata = film.extradata, .threads = threads}, threads);
 }
 
 class DecodingOrderTest : public testing::TestWithParam<Stream> {
@@ -200,6 +200,32 @@ TEST_P(NumberedPicturesTest, KnowWhatALostOrDamagedSampleSpoils) {
         }
 }
 
+// HEVC's pictures that are shown after a key picture refer to none that is shown before it.
+TEST(DecodingOrderLosses, EndWithThePicturesThatAreShownBeforeAKeyPicture) {
+    const Film film = MakeFilm(
+        "-c:v libx265 -pix_fmt yuv420p -x265-params "
+        "log-level=none:keyint=12:min-keyint=12:scenecut=0:bframes=5:b-adapt=0:b-pyramid=1");
+    const std::vector<size_t> groups = GroupsOf(film);
+    ASSERT_GT(groups.size(), 3u);
+    const int64_t keyTime = film.samples[groups[1]].time;
+    size_t spoiled = 0;
+    for (size_t broken = groups[1] + 1; film.samples[broken].time < keyTime; ++broken)
+        for (const size_t part : {0, 2}) {
+            const auto decoder = Open(film);
+            for (size_t at = 0; at < film.samples.size(); ++at) {
+                FilmSample sample = film.samples[at];
+                if (at == broken)
+                    sample.bytes.resize(part ? sample.bytes.size() / part : 0);
+                const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+                const bool mayFail = at >= broken && at < groups[2] && sample.time < keyTime;
+                spoiled += at > broken && !IsGood(decoded);
+                EXPECT_TRUE(IsGood(decoded) ? IsRight(film, sample, decoded) : mayFail)
+                    << "sample " << at << " with 1/" << part << " of " << broken;
+            }
+        }
+    EXPECT_GT(spoiled, 0u);
+}
+
 // Hosts may leave out what is shown before the key picture where they begin, and nothing else.
 TEST_P(NumberedPicturesTest, KnowWhatALossBehindTheFirstKeyPictureSpoils) {
     const Film film = Make();
@@ -214,6 +240,84 @@ TEST_P(NumberedPicturesTest, KnowWhatALossBehindTheFirstKeyPictureSpoils) {
             const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
             EXPECT_TRUE(!IsGood(decoded) || IsRight(film, sample, decoded))
                 << "sample " << at << " without " << lost;
+        }
+    }
+}
+
+// What hosts do to a group of samples.
+enum class Fate { Whole, Lost, Cut, Repeated, EndsSequence };
+
+// They only save time: each picture, also a damaged stream's, is what it would be without them.
+TEST_P(NumberedPicturesTest, AreTheSameWithLaterSamplesKnown) {
+    const Film film = Make();
+    const std::vector<size_t> groups = GroupsOf(film);
+    constexpr uint8_t kEndOfSequence = 36 << 1; // of HEVC; H.264 passes over it
+    Bytes end{0, 0, 0, 2, kEndOfSequence, 1};
+    if (GetParam().container == std::string("ts"))
+        end = {0, 0, 1, kEndOfSequence, 1};
+    std::mt19937 random(5);
+    for (int round = 0; round < 12; ++round) {
+        std::vector<Bytes> samples;
+        size_t group = 0;
+        for (int part = 0; part < 4; ++part) {
+            group = (random() % 2 ? group + 1 : random()) % (groups.size() - 1);
+            const size_t changed = groups[group] + random() % (groups[group + 1] - groups[group]);
+            const auto fate = Fate(random() % 5);
+            for (size_t at = groups[group]; at < groups[group + 1]; ++at) {
+                Bytes sample = film.samples[at].bytes;
+                if (at == changed && fate == Fate::Lost)
+                    continue;
+                if (at == changed && fate == Fate::Cut)
+                    sample.resize(sample.size() / 2);
+                if (at + 1 == groups[group + 1] && fate == Fate::EndsSequence)
+                    sample.insert(sample.end(), end.begin(), end.end());
+                samples.insert(samples.end(), at == changed && fate == Fate::Repeated ? 2 : 1,
+                               sample);
+            }
+        }
+        const std::vector<std::span<const uint8_t>> all(samples.begin(), samples.end());
+        const auto alone = Open(film, 1), ahead = Open(film, 4);
+        for (size_t at = 0; at < all.size(); ++at) {
+            const size_t known = std::min(all.size() - at - 1, size_t(random() % 3 * 4));
+            const DecodedSample expected = alone->Decode(all[at], int64_t(at));
+            const DecodedSample decoded =
+                ahead->Decode(all[at], int64_t(at), std::span(all).subspan(at + 1, known));
+            SCOPED_TRACE(testing::Message() << "round " << round << ", sample " << at);
+            ASSERT_EQ(decoded.result, expected.result);
+            ASSERT_EQ(decoded.picture.isDamaged, expected.picture.isDamaged);
+            if (!IsGood(expected))
+                continue;
+            EXPECT_EQ(decoded.picture.time, int64_t(at));
+            ASSERT_TRUE(PlaneBytes(decoded.picture.view) == PlaneBytes(expected.picture.view));
+        }
+    }
+}
+
+// An open key picture behind a loss makes the decoder begin anew, with the sets that are due there.
+TEST(DecodingOrderSets, ComeInTheirTurnThoughLaterSamplesAreKnown) {
+    constexpr char kCoding[] = "-c:v libx265 -pix_fmt yuv420p -x265-params "
+                               "log-level=none:keyint=12:min-keyint=12:scenecut=0";
+    const Film film = MakeFilm(kCoding, "ts");
+    const size_t key = GroupsOf(film).at(1);
+    std::vector<Bytes> samples;
+    for (size_t at = 0; at < key + 2; ++at)
+        if (at != 1)
+            samples.push_back(film.samples[at].bytes);
+    Bytes& opening = samples[key - 1];
+    StreamUnits units(VideoCodec::HEVC, opening);
+    ptrdiff_t sets = 0;
+    for (auto unit = units.Next(); unit->role != UnitRole::FirstSlice; unit = units.Next())
+        sets += ptrdiff_t(unit->bytes.size());
+    ASSERT_GT(sets, 0);
+    opening.erase(opening.begin(), opening.begin() + sets);
+    samples.push_back(MakeFilm(kCoding, "ts", "", "testsrc2=s=160x96:r=25:d=0.1").samples[0].bytes);
+
+    const std::vector<std::span<const uint8_t>> all(samples.begin(), samples.end());
+    const auto decoder = Open(film);
+    for (size_t at = 0; at < all.size(); ++at) {
+        const DecodedSample decoded = decoder->Decode(all[at], 0, std::span(all).subspan(at + 1));
+        if (at == key - 1) {
+            EXPECT_TRUE(IsRight(film, film.samples[key], decoded));
         }
     }
 }
@@ -345,6 +449,19 @@ TEST(DecodingOrderLosses, SpoilLaterPicturesWhereGapsAreAllowed) {
     }
 }
 
+// HEVC's messages about it tell how programs may add it to the pictures that they show.
+TEST(DecodingOrderGrain, IsLeftOut) {
+    constexpr uint8_t kGrain[] = {0, 0, 1, 39 << 1, 1, 19, 2, 0, 0x86, 0x80};
+    const Film film = MakeFilm("-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none", "ts");
+    const auto decoder = Open(film);
+    for (const FilmSample& sample : film.samples) {
+        Bytes bytes(std::begin(kGrain), std::end(kGrain));
+        bytes.insert(bytes.end(), sample.bytes.begin(), sample.bytes.end());
+        const DecodedSample decoded = decoder->Decode(bytes);
+        ASSERT_TRUE(IsGood(decoded) && IsRight(film, sample, decoded)) << sample.time;
+    }
+}
+
 struct FieldFilm {
     const char* codec;
     const char* coding;
@@ -414,8 +531,8 @@ struct CutFilm {
     const char* container;
 };
 
-// With start codes nothing but the slice's own data tells of the cut. An HEVC decoder with one
-// thread, or without entry points in the slices, goes on behind it and makes up the rest.
+// With start codes nothing but the slice's own data tells of the cut. HEVC's decoder goes on behind
+// it and makes up the rest.
 TEST(DecodingOrderSlices, CutOnesAreDamageAndHarmNoOther) {
     constexpr CutFilm kCutFilms[] = {
         {"-c:v libx264 -pix_fmt yuv420p -g 1", "ts"},

@@ -22,9 +22,10 @@ Decoder* DecoderInstance::SingleSamples() {
     return mSingleSamples.get();
 }
 
-DecodingOrder* DecoderInstance::SamplesInOrder() {
+DecodingOrder* DecoderInstance::SamplesInOrder(int pictures) {
     if (!mSamplesInOrder)
-        mSamplesInOrder = DecodingOrder::Open({.codec = CodecName(mCodec), .threads = mThreads});
+        mSamplesInOrder =
+            DecodingOrder::Open({.codec = CodecName(mCodec), .threads = mThreads}, pictures);
     return mSamplesInOrder.get();
 }
 

@@ -20,8 +20,9 @@ public:
 
     // For samples that need no others. Null when libavcodec lacks the codec, as below.
     FFmpegBridge::Decoder* SingleSamples();
-    // For all others; there is none for MPEG-2.
-    FFmpegBridge::DecodingOrder* SamplesInOrder();
+    // For all others; there is none for MPEG-2. The first call says how many HEVC pictures are
+    // decoded side by side.
+    FFmpegBridge::DecodingOrder* SamplesInOrder(int pictures);
 
     void Flush();
 

@@ -37,6 +37,7 @@ Samples ChunksOf(const SegmentedMemoryBuffer& buffer) {
 
 struct MainConceptDecoder::State {
     Samples CollectSamples() const;
+    int PicturesAtOnce() const;
     bool OpenSource();
     void BeginBuffer();
     const Picture* NextPicture();
@@ -67,6 +68,15 @@ Samples MainConceptDecoder::State::CollectSamples() const {
     return {Sample(reinterpret_cast<const uint8_t*>(data), size)};
 }
 
+// As DecodingOrder takes them. Hosts go on as they begin: with runs of samples or with single ones,
+// where threads only cost time. So they do in small pictures.
+int MainConceptDecoder::State::PicturesAtOnce() const {
+    constexpr size_t kShortRun = 6;
+    constexpr int64_t kFewPixels = 640 * 360;
+    const bool isSmall = int64_t(parameters.width) * parameters.height < kFewPixels;
+    return isSmall || CollectSamples().size() < kShortRun ? 1 : 0;
+}
+
 bool MainConceptDecoder::State::OpenSource() {
     if (source)
         return true;
@@ -74,7 +84,7 @@ bool MainConceptDecoder::State::OpenSource() {
     if (parameters.isIntraOnly) {
         if (Decoder* const decoder = decoders.SingleSamples())
             source = std::make_unique<SinglePictures>(decoders.Codec(), *decoder);
-    } else if (DecodingOrder* const decoder = decoders.SamplesInOrder()) {
+    } else if (DecodingOrder* const decoder = decoders.SamplesInOrder(PicturesAtOnce())) {
         source = std::make_unique<RunPictures>(CodecName(decoders.Codec()), *decoder);
     }
     if (source && !parameterSets.empty())

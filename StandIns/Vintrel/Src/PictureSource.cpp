@@ -76,7 +76,7 @@ void RunPictures::PutInDisplayOrder() {
 DecodedSample RunPictures::DecodeNext(size_t sample) {
     if (mHeaders[sample] && mHeaders[sample]->isBehindCut)
         mDecoder.Flush();
-    return mDecoder.Decode(mSamples[sample]);
+    return mDecoder.Decode(mSamples[sample], 0, std::span(mSamples).subspan(sample + 1));
 }
 
 DecodedSample RunPictures::Decode(size_t sample) {

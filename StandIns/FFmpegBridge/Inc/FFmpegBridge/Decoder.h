@@ -20,8 +20,8 @@ struct CodecSettings {
     int height = 0;
     int bitsPerSample = 0;
     // Slices of one picture that are decoded side by side; 0 follows the processors that the
-    // process may use. Frames are never decoded side by side, so no picture waits for later
-    // packets.
+    // process may use. HEVC always takes one: libavcodec's threads give wrong samples now and then.
+    // No picture waits for later packets.
     int threads = 0;
 };
 

@@ -23,7 +23,10 @@ struct DecodedSample {
 class FFMPEG_BRIDGE_API DecodingOrder {
 public:
     // `settings.codec` is "h264", "hevc" or "mpeg4"; null for others and for refused settings.
-    static std::unique_ptr<DecodingOrder> Open(const CodecSettings& settings);
+    // Where Decode hears of later samples, up to `pictures` of HEVC are decoded side by side; 0
+    // follows the processors that the process may use. Where it doesn't, more than one only costs
+    // time.
+    static std::unique_ptr<DecodingOrder> Open(const CodecSettings& settings, int pictures = 1);
     ~DecodingOrder();
 
     // One sample: a picture with both its fields, or a single field. Its bytes are free again
@@ -32,8 +35,13 @@ public:
     // Where H.264 or HEVC samples don't follow each other, as their numbers show it, pictures that
     // refer to missing ones are held back or damaged, up to the next key picture. In H.264 a whole
     // gradual refresh ends that, too, and an intra picture for those that refer to no earlier one.
+    // In HEVC a loss among the pictures that are shown before a key picture ends with them.
     // The last sample may be given again, and brings the same once more.
-    DecodedSample Decode(std::span<const uint8_t> sample, int64_t time = 0);
+    //
+    // `later` are the samples that come next, unless Flush does, as far as they are known already.
+    // They change nothing but the time it takes.
+    DecodedSample Decode(std::span<const uint8_t> sample, int64_t time = 0,
+                         std::span<const std::span<const uint8_t>> later = {});
 
     // The next sample comes from elsewhere. Parameter sets stay known. A new decoder begins like
     // this, too.
