@@ -93,12 +93,9 @@ void PacketQueue::Send(const AVPacket& data, Packet* packet) {
 
 // A packet may not have got its thread, so that nobody knows whose turn it is.
 void PacketQueue::GiveUp() {
-    FFmpegBridge::Restart(*mCodec);
-    mTurns.clear();
-    for (Packet& packet : mPackets) {
-        packet.decoded = {};
+    Restart();
+    for (Packet& packet : mPackets)
         packet.hasBegun = packet.isDecoded = true;
-    }
 }
 
 // A unit that changes nothing lets the next thread have its turn.
