@@ -175,6 +175,18 @@ TEST_P(NumberedPicturesTest, NoticeJumps) {
     }
 }
 
+// With one sample cut to a part of its bytes, or lost: 0. Hands on what becomes of each.
+template<typename Check>
+void DecodeBroken(const Film& film, size_t broken, size_t part, const Check& check) {
+    const auto decoder = Open(film);
+    for (size_t at = 0; at < film.samples.size(); ++at) {
+        FilmSample sample = film.samples[at];
+        if (at == broken)
+            sample.bytes.resize(part ? sample.bytes.size() / part : 0);
+        check(at, decoder->Decode(sample.bytes, sample.time));
+    }
+}
+
 // No wrong picture is a good one, and from the next key picture on all are right again.
 TEST_P(NumberedPicturesTest, KnowWhatALostOrDamagedSampleSpoils) {
     const Film film = Make();
@@ -187,16 +199,12 @@ TEST_P(NumberedPicturesTest, KnowWhatALostOrDamagedSampleSpoils) {
             // FFmpeg doesn't notice the end of a slice that has no length.
             if (part && film.codec == "hevc" && GetParam().container == std::string("ts"))
                 continue;
-            const auto decoder = Open(film);
-            for (size_t at = 0; at < film.samples.size(); ++at) {
-                FilmSample sample = film.samples[at];
-                if (at == broken)
-                    sample.bytes.resize(part ? sample.bytes.size() / part : 0);
-                const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+            DecodeBroken(film, broken, part, [&](size_t at, const DecodedSample& decoded) {
+                const FilmSample& sample = film.samples[at];
                 const bool isDue = at < broken || (at >= next && sample.time >= nextTime);
                 EXPECT_TRUE(IsGood(decoded) ? IsRight(film, sample, decoded) : !isDue)
                     << "sample " << at << " with 1/" << part << " of " << broken;
-            }
+            });
         }
 }
 
@@ -210,19 +218,14 @@ TEST(DecodingOrderLosses, EndWithThePicturesThatAreShownBeforeAKeyPicture) {
     const int64_t keyTime = film.samples[groups[1]].time;
     size_t spoiled = 0;
     for (size_t broken = groups[1] + 1; film.samples[broken].time < keyTime; ++broken)
-        for (const size_t part : {0, 2}) {
-            const auto decoder = Open(film);
-            for (size_t at = 0; at < film.samples.size(); ++at) {
-                FilmSample sample = film.samples[at];
-                if (at == broken)
-                    sample.bytes.resize(part ? sample.bytes.size() / part : 0);
-                const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+        for (const size_t part : {0, 2})
+            DecodeBroken(film, broken, part, [&](size_t at, const DecodedSample& decoded) {
+                const FilmSample& sample = film.samples[at];
                 const bool mayFail = at >= broken && at < groups[2] && sample.time < keyTime;
                 spoiled += at > broken && !IsGood(decoded);
                 EXPECT_TRUE(IsGood(decoded) ? IsRight(film, sample, decoded) : mayFail)
                     << "sample " << at << " with 1/" << part << " of " << broken;
-            }
-        }
+            });
     EXPECT_GT(spoiled, 0u);
 }
 
