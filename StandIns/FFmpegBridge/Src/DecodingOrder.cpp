@@ -129,10 +129,11 @@ bool DecodingOrder::Context::IsMixed(const SampleHeader& header) const {
 }
 
 // Pictures that are shown before a key picture refer to those before it. When these aren't there,
-// or not right, the decoder has to begin with the key picture.
+// or not right, the decoder has to begin with the key picture. H.264's chooses its scans only when
+// it begins.
 bool DecodingOrder::Context::SendPicture(const AVPacket& packet, const SampleHeader& header) {
     const bool mayFollow = header.isKeyFrame && !header.isIDR;
-    if (mayFollow && (header.isBehindCut || isSpoiled))
+    if ((mayFollow && (header.isBehindCut || isSpoiled)) || reader.ChangesScans())
         Restart();
     const bool isTaken = Send(packet);
     if (header.isKeyFrame && IsMixed(header)) { // with a field whose other one is lost

@@ -54,7 +54,7 @@ uint32_t ReadH264Chroma(BitReader& bits, SequenceSet& set) {
     set.hasChroma = chromaFormat != 0 && !set.hasSeparatePlanes;
     bits.Unsigned(); // depth of luma
     bits.Unsigned(); // and chroma
-    bits.Bit();      // lossless transform bypass
+    set.mayBeLossless = bits.Bit();
     if (bits.Bit())
         for (int list = 0; list < (chromaFormat == 3 ? 12 : 8); ++list)
             if (bits.Bit())

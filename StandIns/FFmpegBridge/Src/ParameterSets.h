@@ -35,6 +35,7 @@ struct SequenceSet {
     bool hasAdaptiveFields = false; // in frames: macroblocks may belong to one field
     bool hasChroma = true;
     bool hasSeparatePlanes = false;
+    bool mayBeLossless = false;
     OrderCoding order;
     Ratio pixelAspect; // 0/0 where the stream doesn't say
     ColorCodes colors;

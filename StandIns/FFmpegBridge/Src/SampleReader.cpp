@@ -284,13 +284,14 @@ std::optional<SliceHeader> SampleReader::ReadSlice(const Unit& slice) const {
 void SampleReader::ReadPicture(const Unit& unit, std::span<const uint8_t> sample,
                                const std::optional<RecoveryPoint>& recoveryPoint,
                                SampleHeader& header) {
-    mHasReferences = false;
+    mHasReferences = mChangesScans = false;
     const std::optional<SliceHeader> slice = ReadSlice(unit);
     if (!slice)
         return;
     const SequenceSet& sequence = *mSets.FindForSlice(unit);
     mIsInDisplayOrder = sequence.isInDisplayOrder;
     mHasArithmeticCoding = mSets.FindPictureSet(unit)->hasArithmeticCoding;
+    mChangesScans = std::exchange(mMayBeLossless, sequence.mayBeLossless) != sequence.mayBeLossless;
     ReadSliceFields(*slice, sequence, mDisplayNumbers.Next(*slice, sequence.order), header);
     header.isKeyFrame |=
         recoveryPoint && recoveryPoint->references == 0 && slice->type == PictureType::I;

@@ -71,6 +71,8 @@ public:
     References& GetReferences() { return mReferences; }
     // Of H.264: the last picture's.
     bool HasArithmeticCoding() const { return mHasArithmeticCoding; }
+    // Only where lossless pictures begin or end.
+    bool ChangesScans() const { return mChangesScans; }
     bool IsInDisplayOrder() const { return mIsInDisplayOrder; }
     const ParameterSets& Sets() const { return mSets; }
 
@@ -104,6 +106,8 @@ private:
     bool mHasLostReference = false;
     bool mHasReferences = false;
     bool mHasArithmeticCoding = false;
+    bool mMayBeLossless = false;
+    bool mChangesScans = false;
     bool mIsInDisplayOrder = false;
     std::optional<StreamFormat> mFormat;
 };

@@ -417,6 +417,22 @@ TEST(DecodingOrderSets, MayEndTheSampleBefore) {
         }
 }
 
+// Lossless macroblocks have their coefficients in another order.
+TEST(DecodingOrderSets, MayChangeBetweenLosslessPicturesAndOthers) {
+    for (const std::string format : {"yuv420p", "yuv420p10le"}) {
+        const std::string coding = "-c:v libx264 -g 5 -pix_fmt " + format;
+        const Film films[] = {MakeFilm(coding + " -crf 1", "ts"),
+                              MakeFilm(coding + " -qp 0", "ts")};
+        const auto decoder = DecodingOrder::Open({.codec = "h264"});
+        for (const size_t film : {0, 1, 0})
+            for (const FilmSample& sample : films[film].samples) {
+                const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+                ASSERT_TRUE(IsGood(decoded) && IsRight(films[film], sample, decoded))
+                    << format << " of film " << film << " at " << sample.time;
+            }
+    }
+}
+
 // Sets the flag that encoders with layers write. x264's Baseline profile has four numbers before
 // it.
 void AllowGaps(Bytes& stream) {
