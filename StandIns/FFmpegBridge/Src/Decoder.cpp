@@ -81,7 +81,7 @@ bool Decoder::Send(std::span<const uint8_t> bytes, int64_t time) {
         mContext->Restart();
     mDrained = false;
     if (mContext->sets)
-        mContext->sets->AddBeforePicture(bytes);
+        mContext->sets->AddAll(bytes);
     const bool taken = avcodec_send_packet(mContext->codec.get(), packet.get()) >= 0;
     return CollectPictures() && taken;
 }

@@ -263,12 +263,12 @@ ParameterSets::ParameterSets(const UnitSyntax& syntax, std::span<const uint8_t> 
         });
         return;
     }
-    AddBeforePicture(extradata);
+    AddAll(extradata);
 }
 
-void ParameterSets::AddBeforePicture(std::span<const uint8_t> sample) {
+void ParameterSets::AddAll(std::span<const uint8_t> sample) {
     UnitReader units(mSyntax, sample);
-    for (auto unit = units.Next(); unit && unit->kind != UnitKind::Slice; unit = units.Next())
+    while (const std::optional<Unit> unit = units.Next())
         Add(*unit);
 }
 

@@ -61,7 +61,7 @@ public:
     ParameterSets(const UnitSyntax& syntax, std::span<const uint8_t> extradata);
 
     void Add(const Unit& unit);
-    void AddBeforePicture(std::span<const uint8_t> sample);
+    void AddAll(std::span<const uint8_t> sample); // those behind and between its slices, too
 
     // All that are in force, as samples have them. Of H.264 only.
     std::vector<uint8_t> Write() const;

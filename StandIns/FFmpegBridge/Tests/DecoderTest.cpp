@@ -136,18 +136,23 @@ TEST(DecoderTest, ADamagedFrameHarmsNoLaterOne) {
         }
         sample.bytes = std::move(slices);
     }
-    const auto decoder = Decoder::Open({.codec = film.codec});
-    decoder->Send(sets);
-    for (size_t at = 0; at < film.samples.size(); ++at) {
-        FilmSample& sample = film.samples[at];
-        const bool isCut = at % 2 == 0;
-        if (isCut)
-            sample.bytes.resize(sample.bytes.size() * (at + 1) / 12);
-        decoder->Send(sample.bytes);
-        decoder->Drain();
-        const std::optional<Picture> picture = decoder->Receive();
-        ASSERT_EQ(picture && !picture->isDamaged, !isCut) << at;
-        EXPECT_TRUE(isCut || PlaneBytes(picture->view) == film.pictures.at(sample.time)) << at;
+    for (const bool areBehindSlices : {false, true}) {
+        const auto decoder = Decoder::Open({.codec = film.codec});
+        if (!areBehindSlices)
+            decoder->Send(sets);
+        for (size_t at = 0; at < film.samples.size(); ++at) {
+            FilmSample sample = film.samples[at];
+            const bool isCut = at % 2 == 0;
+            if (isCut)
+                sample.bytes.resize(sample.bytes.size() * (at + 2) / 12);
+            if (at == 0 && areBehindSlices)
+                sample.bytes.insert(sample.bytes.end(), sets.begin(), sets.end());
+            decoder->Send(sample.bytes);
+            decoder->Drain();
+            const std::optional<Picture> picture = decoder->Receive();
+            ASSERT_EQ(picture && !picture->isDamaged, !isCut) << areBehindSlices << at;
+            EXPECT_TRUE(isCut || PlaneBytes(picture->view) == film.pictures.at(sample.time)) << at;
+        }
     }
 }
 
