@@ -228,7 +228,8 @@ void EachSetOfRecord(bool isHEVC, std::span<const uint8_t> record, Work work) {
             read(1); // type
         const size_t count = isHEVC ? read(2) : list == 0 ? read(1) & 0x1F : read(1);
         for (size_t set = 0; set < count && at < record.size(); ++set) {
-            const size_t bytes = std::min(read(2), record.size() - at);
+            const size_t length = read(2);
+            const size_t bytes = std::min(length, record.size() - at);
             work(record.subspan(at, bytes));
             at += bytes;
         }

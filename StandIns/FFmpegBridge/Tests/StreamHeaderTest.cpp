@@ -135,6 +135,15 @@ TEST_P(StreamHeaderTest, ReadsParameterSetsAlone) {
     ExpectFormat(later->Format(), GetParam().format);
 }
 
+// Sanitizers notice what is read behind the end.
+TEST_P(StreamHeaderTest, TakesCutParameterSets) {
+    Bytes sets = mFilm.extradata;
+    for (int cut = 0; cut < 16; ++cut) {
+        sets.pop_back();
+        StreamHeader::Open(mFilm.codec, sets);
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Streams, StreamHeaderTest, testing::ValuesIn(kHeaders),
                          [](const auto& header) { return std::string(header.param.name); });
 
