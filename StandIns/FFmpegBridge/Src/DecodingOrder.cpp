@@ -136,8 +136,10 @@ bool DecodingOrder::Context::SendPicture(const AVPacket& packet, const SampleHea
     if ((mayFollow && (header.isBehindCut || isSpoiled)) || reader.ChangesScans())
         Restart();
     const bool isTaken = Send(packet);
-    if (header.isKeyFrame && IsMixed(header)) { // with a field whose other one is lost
+    if (header.type == PictureType::I && IsMixed(header)) { // with a field whose other one is lost
         Restart();
+        if (!header.isKeyFrame) // later pictures may refer to those before it
+            reader.GetReferences().SpoilFormer();
         return Send(packet);
     }
     if (!reader.HasLostReference() && !HasFilledGaps())

@@ -35,6 +35,11 @@ void References::TrustAll() {
     mIsRight = true;
 }
 
+void References::SpoilFormer() {
+    for (Frame& frame : mFrames)
+        frame.isRight = false;
+}
+
 int References::Begin(const SliceHeader& slice, const SampleHeader& header,
                       const SequenceSet& sequence) {
     const bool hasOneField = mSlice.isField && !mIsSecondField;
@@ -63,8 +68,7 @@ int References::Begin(const SliceHeader& slice, const SampleHeader& header,
 // are so few that others are left to refer to.
 void References::FillGap(const SliceHeader& slice, int lost, const SequenceSet& sequence) {
     if (!sequence.mayLackNumbers || size_t(lost) >= mMostFrames)
-        for (Frame& frame : mFrames)
-            frame.isRight = false;
+        SpoilFormer();
     for (int left = std::min(lost, int(mMostFrames)); left > 0; --left) {
         MakeRoom();
         mFrames.push_back({.number = (slice.number - left + slice.numberEnd) % slice.numberEnd,

@@ -19,6 +19,8 @@ public:
     bool AreAllRight() const;
     // The picture that began last isn't.
     void Spoil() { mIsRight = false; }
+    // Those before it aren't.
+    void SpoilFormer();
     // What isn't right, no later picture needs.
     void TrustAll();
 

@@ -52,21 +52,26 @@ TEST(FieldPicturesTest, OneSampleMayHoldBoth) {
 
 // The picture after the gap comes whole; what is left of the broken one doesn't.
 TEST(FieldPicturesTest, ALostFieldCostsItsOwnPictureOnly) {
-    const FieldStream stream = MakeFieldStream(5);
-    for (const size_t lost : {4u, 5u}) {
-        const auto decoder = DecodingOrder::Open({.codec = "h264", .extradata = stream.sets});
-        std::vector<size_t> given;
-        for (size_t field = 0; field < stream.fields.size(); ++field) {
-            if (field == lost)
-                continue;
-            const DecodedSample decoded = decoder->Decode(stream.fields[field], int64_t(field / 2));
-            if (decoded.result != SampleResult::Picture)
-                continue;
-            given.push_back(size_t(decoded.picture.time));
-            EXPECT_FALSE(decoded.picture.isDamaged); // it refers to none
-            EXPECT_TRUE(PlaneBytes(decoded.picture.view) == stream.frames[given.back()]);
+    for (const LaterFields later : {LaterFields::Intra, LaterFields::IntraHalfDroppable}) {
+        const FieldStream stream = MakeFieldStream(6, later);
+        for (const size_t lost : {4u, 5u, 6u, 7u}) {
+            const auto decoder = DecodingOrder::Open({.codec = "h264", .extradata = stream.sets});
+            std::vector<size_t> given;
+            for (size_t field = 0; field < stream.fields.size(); ++field) {
+                if (field == lost)
+                    continue;
+                const DecodedSample decoded =
+                    decoder->Decode(stream.fields[field], int64_t(field / 2));
+                if (decoded.result != SampleResult::Picture)
+                    continue;
+                given.push_back(size_t(decoded.picture.time));
+                EXPECT_FALSE(decoded.picture.isDamaged) << lost; // it refers to none
+                EXPECT_TRUE(PlaneBytes(decoded.picture.view) == stream.frames[given.back()]);
+            }
+            std::vector<size_t> expected{0, 1, 2, 3, 4, 5};
+            std::erase(expected, lost / 2);
+            EXPECT_EQ(given, expected) << lost;
         }
-        EXPECT_EQ(given, (std::vector<size_t>{0, 1, 3, 4})) << lost;
     }
 }
 
