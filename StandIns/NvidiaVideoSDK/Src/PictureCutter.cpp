@@ -1,5 +1,6 @@
 #include "PictureCutter.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace NvidiaVideoSDK {
@@ -47,7 +48,7 @@ void PictureCutter::Cut(std::span<const uint8_t> packet, int64_t time, const Cal
 }
 
 void PictureCutter::End(const Callback& callback) {
-    EndField(true, callback);
+    EndField(callback);
 }
 
 bool PictureCutter::Finish(const Part& part, int64_t time, const Callback& callback) {
@@ -59,29 +60,32 @@ bool PictureCutter::Finish(const Part& part, int64_t time, const Callback& callb
         return true;
     if (header->isSingleField)
         return FinishField(part.bytes, *header, time, callback);
-    return EndField(true, callback) &&
+    return EndField(callback) &&
            Deliver({.bytes = part.bytes, .header = *header, .time = time}, callback);
 }
 
 bool PictureCutter::FinishField(std::span<const uint8_t> field, const SampleHeader& header,
                                 int64_t time, const Callback& callback) {
-    if (mField.empty() || !header.isSecondField) {
-        const bool goesOn = EndField(true, callback);
-        mField.assign(field.begin(), field.end());
+    const bool isAgain = field.size() <= mFields.size() &&
+                         std::ranges::equal(field, std::span(mFields).last(field.size()));
+    bool goesOn = true;
+    if (!isAgain && header.isSecondField && !mFields.empty() && !mAreBoth) {
+        mFields.insert(mFields.end(), field.begin(), field.end());
+        mAreBoth = true;
+    } else if (!isAgain) {
+        goesOn = EndField(callback);
+        mFields.assign(field.begin(), field.end());
         mFieldHeader = header;
-        mFieldTime = time;
-        return goesOn;
     }
-    mField.insert(mField.end(), field.begin(), field.end());
     mFieldTime = time; // of the sample that completes the picture
-    return EndField(false, callback);
+    return goesOn && (!mAreBoth || Deliver({mFields, mFieldHeader, false, time}, callback));
 }
 
-bool PictureCutter::EndField(bool isUnpaired, const Callback& callback) {
-    if (mField.empty())
+bool PictureCutter::EndField(const Callback& callback) {
+    const std::vector<uint8_t> field = std::exchange(mFields, {});
+    if (std::exchange(mAreBoth, false) || field.empty())
         return true;
-    const std::vector<uint8_t> picture = std::exchange(mField, {});
-    return Deliver({picture, mFieldHeader, isUnpaired, mFieldTime}, callback);
+    return Deliver({field, mFieldHeader, true, mFieldTime}, callback);
 }
 
 bool PictureCutter::Deliver(CodedPicture picture, const Callback& callback) {

@@ -47,7 +47,8 @@ private:
     bool Finish(const Part& part, int64_t time, const Callback& callback);
     bool FinishField(std::span<const uint8_t> field, const FFmpegBridge::SampleHeader& header,
                      int64_t time, const Callback& callback);
-    bool EndField(bool isUnpaired, const Callback& callback);
+    // A first field without its other one is a picture.
+    bool EndField(const Callback& callback);
     bool Deliver(CodedPicture picture, const Callback& callback);
 
     FFmpegBridge::VideoCodec mCodec;
@@ -55,8 +56,10 @@ private:
     std::map<FFmpegBridge::SetPlace, std::vector<uint8_t>> mSets;
     bool mHasNewSets = false;
 
-    // The first field of a picture whose second one comes in another part.
-    std::vector<uint8_t> mField;
+    // Of the last picture whose fields come in parts of their own: the first one, then both, for
+    // owners who ask for the second one's again.
+    std::vector<uint8_t> mFields;
+    bool mAreBoth = false;
     FFmpegBridge::SampleHeader mFieldHeader;
     int64_t mFieldTime = 0;
 };

@@ -164,6 +164,17 @@ TEST(VideoParser, TwoFieldsAreOnePicture) {
     EXPECT_TRUE(Contains(listener.pictures[1], both));
 }
 
+TEST(VideoParser, AFieldThatComesAgainIsNoOtherPicture) {
+    const FieldStream film = MakeFieldStream(2);
+    Listener listener(cudaVideoCodec_H264);
+    listener.Parse(film.sets, 0);
+    int64_t time = 0;
+    for (const size_t field : {0, 0, 1, 1, 2, 3})
+        listener.Parse(film.fields[field], ++time);
+    ASSERT_EQ(listener.times, (std::vector<int64_t>{3, 4, 6}));
+    EXPECT_EQ(listener.pictures[1], listener.pictures[0]);
+}
+
 TEST(VideoParser, ALostFieldTakesNoOtherPictureWithIt) {
     const FieldStream film = MakeFieldStream(4);
     Listener listener(cudaVideoCodec_H264);
