@@ -111,12 +111,14 @@ void CUvideoparser_st::ParseGroup(std::span<const uint8_t> group, int64_t time) 
 
 bool CUvideoparser_st::DeliverAndShow(const CodedPicture& picture) {
     const std::optional<int64_t> place = mOrder.NextPlace();
-    if (!place)
+    const SampleHeader& header = picture.header;
+    if (!place && !header.isReference)
         return true;
     const int surface = Deliver(picture);
     if (surface == kStopped)
         return false;
-    const SampleHeader& header = picture.header;
+    if (!place) // the stream counts it all the same
+        return true;
     mOrder.Add(*place, {.picture_index = surface,
                         .progressive_frame = !header.isInterlaced,
                         .top_field_first = header.isTopFieldFirst,

@@ -141,6 +141,25 @@ TEST(DisplayOrder, PicturesThatNoOtherNeedsLeaveNoGaps) {
         EXPECT_EQ(viewer.shown[i].time, int64_t(i) * 27'000'000 / 30);
 }
 
+// The stream counts references: without one that is shown before the group, others seem lost.
+TEST(DisplayOrder, ReferencesAreDecodedThoughTheyAreNotShown) {
+    constexpr int kKeyDistance = 12;
+    const VideoSamples film = MakeVideoSamples({.width = 64,
+                                                .height = 48,
+                                                .keyDistance = kKeyDistance,
+                                                .openGroups = true,
+                                                .bPictures = 3,
+                                                .bPyramid = true},
+                                               2 * kKeyDistance);
+    const auto isKey = [](const VideoSample& sample) { return sample.isKeyFrame; };
+    const auto key = std::find_if(film.samples.begin() + 1, film.samples.end(), isKey);
+    ASSERT_NE(key, film.samples.end());
+    Viewer viewer;
+    viewer.Parse(Join({key, film.samples.end()}));
+    EXPECT_EQ(viewer.shown.size(), size_t(kKeyDistance));
+    EXPECT_EQ(viewer.decoded, size_t(kKeyDistance + 1));
+}
+
 TEST(DisplayOrder, ANewFormatComesWhenAllBeforeItIsShown) {
     std::vector<uint8_t> group = Join(MakeFilm(64, 10, 10).samples);
     const std::vector<uint8_t> other = Join(MakeFilm(80, 10, 10).samples);
