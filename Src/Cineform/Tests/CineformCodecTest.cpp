@@ -138,8 +138,15 @@ TEST_F(CineformCodec, InterlacedSamplesAreRead) {
     EXPECT_GT(Samples::PSNR(shown, exchanged), 28);
 }
 
+// And the next good sample decodes again.
 TEST_F(CineformCodec, WhatIsRefused) {
     const Bytes sample = MakeSample("yuv422p10le");
+    constexpr uint8_t kTransform[] = {0, 10, 0, 0};
+    Bytes otherTransform = sample;
+    const auto transform = std::search(otherTransform.begin(), otherTransform.end(),
+                                       std::begin(kTransform), std::end(kTransform));
+    ASSERT_NE(transform, otherTransform.end());
+    transform[3] = 2;
     const auto decompressor = Begin();
     const struct {
         const char* name;
@@ -158,6 +165,8 @@ TEST_F(CineformCodec, WhatIsRefused) {
          CodecErrorType::InvalidArgument},
         {"header alone", Bytes(sample.begin(), sample.begin() + 600), kWidth, kHeight,
          kPixelFormat_Argb, CodecErrorType::Failed},
+        {"another transform", otherTransform, kWidth, kHeight, kPixelFormat_bgra,
+         CodecErrorType::Failed},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -165,6 +174,9 @@ TEST_F(CineformCodec, WhatIsRefused) {
         const Bytes untouched = pixels.Contents();
         EXPECT_EQ(Decompress(*decompressor, c.data, c.width, c.height, c.format, pixels), c.answer);
         EXPECT_EQ(pixels.Contents(), untouched);
+        const Picture next(kPixelFormat_bgra, kWidth, kHeight);
+        EXPECT_EQ(Decompress(*decompressor, sample, kWidth, kHeight, kPixelFormat_bgra, next),
+                  CodecErrorType::None);
     }
 }
 

@@ -53,11 +53,15 @@ struct PreparedPicture {
     int height;
 };
 
+std::unique_ptr<FFmpegBridge::Decoder> OpenDecoder() {
+    return FFmpegBridge::Decoder::Open({.codec = "cfhd"});
+}
+
 } // namespace
 
 struct CFHD_Decoder {
     Calls::Alive alive{"Cineform decoder"};
-    std::unique_ptr<FFmpegBridge::Decoder> decoder{};
+    std::unique_ptr<FFmpegBridge::Decoder> decoder{}; // null behind a damaged sample
     std::optional<PreparedPicture> prepared{};
     std::optional<ColorMatrix> outputMatrix{}; // where the caller has named one
 
@@ -71,11 +75,15 @@ int32_t CFHD_Decoder::Decode(std::span<const uint8_t> sample, uint8_t* pixels, i
     if (!header || header->width != expected.width || header->height != expected.height ||
         !HoldsAllChannels(sample))
         return CFHD_ERROR_BADSAMPLE;
+    if (!decoder && !(decoder = OpenDecoder()))
+        return CFHD_ERROR_INTERNAL;
     const bool isTaken = decoder->Send(sample);
     const auto picture = decoder->Receive();
     if (!isTaken || !picture || picture->isDamaged || picture->view.width != expected.width ||
-        picture->view.height != expected.height)
+        picture->view.height != expected.height) {
+        decoder.reset(); // it would read later samples by what this one's header said
         return CFHD_ERROR_BADSAMPLE;
+    }
 
     PictureTarget target{output->format, width, height, false, {pixels}, {rowBytes}};
     if (output->isBottomRowFirst) {
@@ -96,7 +104,7 @@ int32_t CFHD_OpenDecoder(CFHD_DecoderRef* decoder, CFHD_Allocator*) {
     if (!decoder)
         return CFHD_ERROR_INVALID_ARGUMENT;
     auto opened = std::make_unique<CFHD_Decoder>();
-    opened->decoder = FFmpegBridge::Decoder::Open({.codec = "cfhd"});
+    opened->decoder = OpenDecoder();
     if (!opened->decoder)
         return CFHD_ERROR_INTERNAL;
     *decoder = opened.release();
