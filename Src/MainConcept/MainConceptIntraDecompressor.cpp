@@ -45,6 +45,14 @@ void CopyRows(const FramePlanes& from, int firstRow, const FramePlanes& to,
     }
 }
 
+// False where MPEG-2's sequence header names another width, by its lower 12 bits. A damaged one may
+// ask for a picture that takes hundreds of times as long.
+bool MayHaveWidth(const uint8_t* frame, size_t size, int width) {
+    constexpr uint8_t kSequenceCode[] = {0, 0, 1, 0xB3};
+    return size < 6 || std::memcmp(frame, kSequenceCode, sizeof(kSequenceCode)) != 0 ||
+           (frame[4] << 4 | frame[5] >> 4) == (width & 0xFFF);
+}
+
 } // namespace
 
 CodecParameters MakeMainConceptIntraCodecParams(int value) {
@@ -200,6 +208,10 @@ CodecErrorType MainConceptIntraDecompressor::DecompressPixels(const void* data, 
         return Fail(kTraceCategory, CodecErrorType::InvalidArgument,
                     "no room in the pixel buffer for ", width, " x ", height, " pixels of ",
                     format);
+    if (mType == CodecType::MPEG2Intra && !settings.outputAtFrameSize &&
+        !MayHaveWidth(static_cast<const uint8_t*>(data), size, width))
+        return Fail(kTraceCategory, CodecErrorType::Failed, "the frame isn't ", width,
+                    " pixels wide");
     if (const CodecErrorType answer = PrepareDecoder(format); answer != CodecErrorType::None)
         return answer;
 

@@ -262,6 +262,17 @@ TEST_F(MainConceptIntra, DecodesMPEG2AsFFmpegDoes) {
     EXPECT_TRUE(PlanesOf(picture) == expected);
 }
 
+TEST_F(MainConceptIntra, MPEG2FramesOfAnotherWidthAreNotDecoded) {
+    Bytes frame = RunTool("ffmpeg -v error -f lavfi -i testsrc2=s=320x176 -frames:v 1 "
+                          "-c:v mpeg2video -f mpeg2video -");
+    std::fill_n(frame.begin() + 4, 3, uint8_t(0xFF)); // 4095 x 4095
+    const Picture picture(kPixelFormat_uyvy, 320, 176);
+    ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 320, 176));
+    Calls::Reset();
+    EXPECT_EQ(Decode(frame, picture), CodecErrorType::Failed);
+    EXPECT_EQ(Calls::CallCount("MainConceptDecoder::CreateDecoder"), 0u);
+}
+
 // Of 608 or 512 rows on tape the last 576 or 486 are the picture.
 TEST_F(MainConceptIntra, RowsAboveThePictureAreLeftOut) {
     for (const auto& [rows, height] : {std::pair{608, 576}, {512, 486}}) {
