@@ -127,8 +127,11 @@ DecoderBase::QueuedRequest::QueuedRequest(DecoderBase& decoder, DecodeRequest re
       mReservation(mRequest->device) {}
 
 void DecoderBase::QueuedRequest::Run() {
-    if (mDecoder.mPendingFrames.NeedsDecoding(mRequest->decodeIdentifier, mRequest->frame) &&
-        !mDecoder.IsExecutorStopping())
+    if (const PendingFrame abandoned =
+            mDecoder.mPendingFrames.RemoveAbandoned(mRequest->decodeIdentifier, mRequest->frame))
+        abandoned.completion->Complete(nullptr);
+    else if (mDecoder.mPendingFrames.NeedsDecoding(mRequest->decodeIdentifier, mRequest->frame) &&
+             !mDecoder.IsExecutorStopping())
         mDecoder.ProcessDecodeRequest(mRequest);
 }
 

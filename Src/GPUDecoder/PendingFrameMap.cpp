@@ -48,6 +48,14 @@ PendingFrame PendingFrameMap::Remove(const Guid& identifier, const VideoFrameRef
     return std::move(mEntries.extract(found).mapped().frame);
 }
 
+PendingFrame PendingFrameMap::RemoveAbandoned(const Guid& identifier, const VideoFrameRef& frame) {
+    const std::scoped_lock lock(mMutex);
+    const auto found = mEntries.find(identifier);
+    if (found == mEntries.end() || !found->second.IsWaiting(frame) || !found->second.IsAbandoned())
+        return {};
+    return std::move(mEntries.extract(found).mapped().frame);
+}
+
 bool PendingFrameMap::Expect(const Guid& identifier) {
     const std::scoped_lock lock(mMutex);
     return !std::exchange(mEntries[identifier].isExpected, true);

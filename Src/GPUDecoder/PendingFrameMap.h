@@ -38,6 +38,9 @@ public:
     // Empty unless NeedsDecoding.
     PendingFrame Remove(const quoncore::utility::Guid& identifier,
                         const Tarvel::VideoFrameRef& frame);
+    // Empty also where somebody else has the frame or its event. `frame` is the request's own.
+    PendingFrame RemoveAbandoned(const quoncore::utility::Guid& identifier,
+                                 const Tarvel::VideoFrameRef& frame);
 
     // For who brings a picture, whether or not somebody waits for it already. False when another
     // one does.
@@ -54,6 +57,11 @@ private:
 
         bool IsWaiting(const Tarvel::VideoFrameRef& of) const {
             return !isExpected && frame.frame == of;
+        }
+        // The frame is held here and by its request, the event here and by the frame. Nobody else
+        // gets at them while the map is locked.
+        bool IsAbandoned() const {
+            return frame.frame.Shared().use_count() == 2 && frame.completion.use_count() == 2;
         }
     };
 

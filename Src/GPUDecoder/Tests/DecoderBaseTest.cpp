@@ -47,6 +47,28 @@ TEST_F(GPUDecoding, SharesAFrameOnItsWayAndCachesItsNeighbours) {
     EXPECT_EQ(other.CountDecodes(), 1);
 }
 
+// Who has scrubbed on doesn't wait for the groups in between.
+TEST_F(GPUDecoding, LeavesOutWhatNobodyWaitsFor) {
+    DecoderBaseTest decoder(device);
+    ASSERT_EQ(decoder.Initialize(), 0);
+    VideoFrameRef first, kept, asked;
+    std::shared_ptr<Dravik::Event> event;
+    {
+        const Dravik::ScopedExclusiveAccess access(device, "Test"); // the first one takes its time
+        first = Get(decoder, 0);
+        for (int64_t i = 1; i < 6; ++i)
+            Get(decoder, 10 * i);
+        kept = Get(decoder, 60);
+        asked = Get(decoder, 50);
+        event = GetEvent(Get(decoder, 70));
+    }
+    event->Wait();
+    EXPECT_EQ(GetColor(kept), kRed);
+    EXPECT_EQ(GetColor(asked), kRed);
+    EXPECT_EQ(decoder.CountDecodes(), 4);
+    EXPECT_EQ(GetColor(Get(decoder, 10)), kRed);
+}
+
 TEST_F(GPUDecoding, RoundsThePosition) {
     DecoderBaseTest decoder(device);
     ASSERT_EQ(decoder.Initialize(), 0);

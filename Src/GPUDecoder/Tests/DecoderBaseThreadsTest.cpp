@@ -1,5 +1,7 @@
 #include "GPUDecoding.h"
 
+#include <Tarvel/FrameCache.h>
+
 #include <latch>
 #include <thread>
 #include <vector>
@@ -26,6 +28,23 @@ TEST_F(GPUDecoding, ServesEightThreadsWithOneDecode) {
         });
     threads.clear();
     EXPECT_EQ(decoder.CountDecodes(), 1);
+}
+
+// Nothing is cached, so that requests wait for each other, and often for the same picture.
+TEST_F(GPUDecoding, DroppedFramesAreMissedByNobody) {
+    Tarvel::GetDeviceFrameCache(device)->SetLimit(0);
+    GroupDecoder decoder(device, 0, 4);
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < 4; ++thread)
+        threads.emplace_back([&, thread] {
+            for (int64_t i = 0; i < 500; ++i) {
+                const int64_t number = i / 8 % 4;
+                const VideoFrameRef frame = Get(decoder, number);
+                if (i % 4 == thread) {
+                    EXPECT_EQ(GetColor(frame), GetNumberedColor(number));
+                }
+            }
+        });
 }
 
 // The first request is under way, and the others wait behind it.
