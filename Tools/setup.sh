@@ -24,12 +24,16 @@ install_missing_packages() {
     fi
 }
 
-# configure PRESET: once, and anew in a checkout that was copied or moved: the build folder that
-# came with it would build the sources of the old place.
+# configure PRESET: once, and anew when CXX names another compiler, and in a checkout that was copied
+# or moved: the build folder that came with it would build the sources of the old place.
 configure() {
-    local folder=build/$1 log=build/$1.log home
+    local folder=build/$1 log=build/$1.log home compiler wanted=${CXX:-}
     home=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$folder/CMakeCache.txt" 2>/dev/null) || :
     [ -z "$home" ] || [ "$home" -ef . ] || rm -r "$folder"
+    compiler=$(sed -n 's/^CMAKE_CXX_COMPILER:.*=//p' "$folder/CMakeCache.txt" 2>/dev/null) || :
+    wanted=$(command -v "${wanted%% *}") || wanted=$compiler
+    # The preset "fuzz" names its own.
+    [ -z "$compiler" ] || [ "$1" = fuzz ] || [ "$wanted" -ef "$compiler" ] || rm -r "$folder"
     mkdir -p build
     [ -f "$folder/build.ninja" ] || cmake --preset "$1" >"$log" || { cat "$log"; return 1; }
 }
