@@ -1,5 +1,5 @@
 // What libavcodec's parser keeps to itself: where the visible part of a picture begins, how many
-// pictures it may refer to, and what the headers of H.264's slices hold.
+// pictures it may refer to, and what it takes to read the headers of H.264's slices.
 #pragma once
 
 #include "BitReader.h"

@@ -94,9 +94,10 @@ private:
     HeaderParser mParser;
     BidirectionalOrder mMPEG4Order;
     Continuity mContinuity;
-    // Of H.264 only, up to the references, which others begin and end as a whole.
+    // Only H.264 fills these, up to the format. Other codecs' references are all wrong behind a
+    // restart, and all right once they are trusted.
     struct Refresh {
-        int lastNumber = 0; // of its references
+        int lastNumber = 0; // of the reference that completes it
         int samples = 0;    // so far
     };
     std::optional<Refresh> mRefresh;

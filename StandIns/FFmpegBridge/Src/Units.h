@@ -39,8 +39,8 @@ private:
 // What stands behind the next start code, 00 00 01; empty when there is none.
 std::span<const uint8_t> SkipStartCode(std::span<const uint8_t> bytes);
 
-// Goes through the units of a sample. With start codes no unit is scanned before the next is asked
-// for, so that the first slice costs nothing.
+// Goes through the units of a sample. With start codes a unit is scanned for its end when the next
+// one is asked for: who stops at a slice doesn't pay for it.
 class UnitReader {
 public:
     UnitReader(const UnitSyntax& syntax, std::span<const uint8_t> sample)
