@@ -64,9 +64,9 @@ QUON_API int32_t kpixGetRowbytes(KPixHand pixels);
 // Empty for a null handle.
 QUON_API void kpixGetBounds(KPixHand pixels, Rect* bounds);
 
-// Copies a part of the picture. Rectangles count from the top left, whatever the order of the rows,
-// and are clipped to both frames. Converts between formats, never scales. 0 or more is success; an
-// empty part is one. The last argument is 0.
+// Copies a part of the picture. The rectangles, never null, count from the top left, whatever the
+// order of the rows, and are clipped to both frames. Converts between formats, never scales. 0 or
+// more is success; an empty part is one. The last argument is 0.
 QUON_API int32_t kpixCopy(KPixHand from, KPixHand to, const Rect* fromRect, const Rect* toRect,
                           int32_t flags);
 
