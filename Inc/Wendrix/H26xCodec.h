@@ -289,7 +289,7 @@ private:
     bool OpenStatistics();
     bufstream* OpenPassOutput(bool isLast);
     bool StartInlineMux();
-    bool EndVideoPass();
+    bool EndVideoPass(bool abort);
     bool EndStatistics();
 
     int32_t Push(const std::function<int32_t()>& push);

@@ -57,8 +57,10 @@ int32_t H26xCodec::Finish(int32_t error) {
 
 int32_t H26xCodec::FinishExport(int32_t error) {
     const bool usedHardware = mHWCodecHelper != nullptr;
+    // The software encoder holds many frames back. Nobody waits for those of a film that is lost.
+    const bool isLost = mEncodeError || (error != kExport_Success && error != kHostKeepsFile);
     EndHWEncoder();
-    if (!EndVideoPass() || !EndStatistics())
+    if (!EndVideoPass(isLost) || (!isLost && !EndStatistics()))
         FailSession(mEncodeError, "the notes of the first pass aren't whole");
     const int32_t audioResult = CleanUpAudioEncoder(false);
     if (error == kExport_Success)

@@ -46,7 +46,7 @@ int32_t H26xCodec::BeginPass(int32_t pass) {
         return Fail(kExport_Failed, "pass ", pass, " of ", mVideoPasses, " can't come now");
     if (mInlineMux && mPassStarted)
         return Fail(kExport_Failed, "the file has pictures of this pass already");
-    if (!EndVideoPass())
+    if (!EndVideoPass(false))
         return kExport_EncodeError;
 
     const bool isLast = pass == mVideoPasses - 1;
@@ -107,12 +107,14 @@ bool H26xCodec::StartInlineMux() {
     return mInlineMux != nullptr;
 }
 
-// False when bytes of the stream are missing.
-bool H26xCodec::EndVideoPass() {
+// False when bytes of the stream are missing; nobody misses those of an aborted one.
+bool H26xCodec::EndVideoPass(bool abort) {
     if (!std::exchange(mPassStarted, false))
         return true;
-    const bool isWhole = EndSwVideoEncode(false);
-    mSessionHelper->EndVideoPassForSession(false);
+    const bool isWhole = EndSwVideoEncode(abort);
+    mSessionHelper->EndVideoPassForSession(abort);
+    if (abort)
+        return true;
     if (!Close(mVideoBufstream) || !isWhole)
         FailSession(mEncodeError, "bytes of the video are missing");
     return !mEncodeError;

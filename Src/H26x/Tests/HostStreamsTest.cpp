@@ -163,6 +163,37 @@ TEST_F(HostStreamsTest, StreamsGoToTheHostWithoutAFile) {
     EXPECT_TRUE(FilesLeft().empty());
 }
 
+// A host that gives up would wait for pictures that nobody wants.
+TEST_F(HostStreamsTest, CancelledExportsEncodeNothingMore) {
+    constexpr int kFrames = 12;
+    for (const Codec codec : {Codec::H264, Codec::HEVC})
+        for (const int32_t error : {0, 1, 2}) {
+            int units = 0;
+            const auto count = [](void* context, bufstream&, uint32_t message, const void*,
+                                  uint32_t) -> int32_t {
+                *static_cast<int*>(context) += message == kAuxAccessUnit;
+                return 0;
+            };
+            H26xSettings settings = Settings(codec);
+            settings.mWriteToFile = false;
+            settings.mQuality = 15;
+            const auto session = MakeSession(codec);
+            session->mOutputSink = {count, &units};
+            ASSERT_TRUE(session->Init(settings));
+            ASSERT_EQ(session->StartVideoPass(0), 0);
+            const Bytes frame(size_t(settings.mWidth) * size_t(settings.mHeight) * 4);
+            for (int pushed = 0; pushed < kFrames; ++pushed)
+                ASSERT_EQ(session->PushVideoFrame(reinterpret_cast<const char*>(frame.data()),
+                                                  settings.mWidth * 4, settings.mWidth,
+                                                  settings.mHeight),
+                          0);
+            const int before = units;
+            ASSERT_LT(before, kFrames);
+            EXPECT_EQ(session->Finish(error), error);
+            EXPECT_EQ(units, error == 1 ? before : kFrames);
+        }
+}
+
 TEST_F(HostStreamsTest, SoundGoesToTheHostWithItsEnd) {
     H26xSettings settings = Settings(Codec::H264);
     settings.mEncodeVideo = settings.mWriteToFile = false;
