@@ -172,6 +172,15 @@ void SetH264(AVCodecContext* context, const VideoSettings& settings) {
     }
 }
 
+// From level 5 on, blocks have at least 32 rows and columns. libx265 3.5 takes smaller ones for
+// pictures that are smaller, and then crashes, or refuses the rate if it may choose the level.
+int HEVCLevel(const VideoSettings& settings) {
+    constexpr int kSmallestBlock = 32, kHighestBelow5 = 41;
+    const bool isSmall = std::min(settings.width, settings.height) < kSmallestBlock;
+    return isSmall && (settings.level == 0 || settings.level > kHighestBelow5) ? kHighestBelow5
+                                                                               : settings.level;
+}
+
 void SetHEVCRate(Options& options, const VideoSettings& settings) {
     if (settings.rateControl == RateControl::Lossless)
         options.Set("lossless", 1);
@@ -179,8 +188,8 @@ void SetHEVCRate(Options& options, const VideoSettings& settings) {
         options.Set("strict-cbr", 1);
         options.Set("hrd", 1);
     }
-    if (settings.level > 0)
-        options.Set("level-idc", settings.level);
+    if (const int level = HEVCLevel(settings))
+        options.Set("level-idc", level);
     options.Set("high-tier", settings.highTier);
     if (settings.pass != EncoderPass::Single) {
         options.Set("pass", settings.pass == EncoderPass::First ? 1 : 2);

@@ -57,11 +57,17 @@ bool Allows(const ProfileRow& row, const VideoSettings& settings) {
 
 std::string FindPictureFault(const VideoSettings& settings) {
     constexpr int kSmallestSide = 16, kLargestSide = 16384;
+    // libx265 writes pictures with a side below 32 up to level 4.1, which ends at 4216 columns.
+    constexpr int kSmallestBlock = 32, kLongestNarrow = 4216;
+    const auto [shortSide, longSide] = std::minmax(settings.width, settings.height);
     const bool isInterlaced = settings.fieldOrder != FieldOrder::Progressive;
     const int rowStep = (settings.chroma == k420 ? 2 : 1) * (isInterlaced ? 2 : 1);
     return FirstBroken({
-        {std::min(settings.width, settings.height) < kSmallestSide, "the picture is too small"},
-        {std::max(settings.width, settings.height) > kLargestSide, "the picture is too large"},
+        {shortSide < kSmallestSide, "the picture is too small"},
+        {longSide > kLargestSide, "the picture is too large"},
+        {settings.codec == VideoCodec::HEVC && shortSide < kSmallestBlock &&
+             longSide > kLongestNarrow,
+         "the picture is too narrow for its length"},
         {settings.width % 2 != 0, "the width is odd"},
         {settings.height % rowStep != 0, "the height doesn't hold whole chroma rows of each field"},
         {settings.chroma != k420 && settings.chroma != k422, "chroma is neither 4:2:0 nor 4:2:2"},

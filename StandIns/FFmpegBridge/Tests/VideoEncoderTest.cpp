@@ -159,6 +159,14 @@ const HeaderCase kHeaderCases[] = {
       {"pix_fmt", "yuv420p"},
       {"color_primaries", "bt709"},
       {"color_range", "tv"}}},
+    {"HEVC, a side below the smallest block of level 5",
+     With(Small(VideoCodec::HEVC),
+          [](VideoSettings& settings) {
+              settings.height = 30;
+              settings.level = 51;
+          }),
+     kStreamEntries,
+     {{"level", "123"}, {"height", "30"}}},
     {"HEVC, key pictures alone",
      With(Small(VideoCodec::HEVC),
           [](VideoSettings& settings) {
@@ -437,6 +445,12 @@ TEST(VideoEncoderTest, RefusesWhatItCannotDo) {
              s.fieldOrder = FieldOrder::TopFirst;
          },
          "chroma rows"},
+        {VideoCodec::HEVC,
+         [](auto& s) {
+             s.width = 4218;
+             s.height = 30;
+         },
+         "narrow"},
         {VideoCodec::HEVC, [](auto& s) { s.fieldOrder = FieldOrder::TopFirst; }, "frames only"},
         {VideoCodec::H264,
          [](auto& s) {

@@ -90,7 +90,9 @@ struct VideoSettings {
     FieldOrder fieldOrder = FieldOrder::Progressive;    // HEVC has frames only
 
     VideoProfile profile = VideoProfile::Automatic;
-    int level = 0;         // times ten; 0 takes the lowest one that holds the stream
+    // Times ten; 0 takes the lowest one that holds the stream. For HEVC pictures with a side below
+    // 32, 41 takes the place of 0 and of all higher ones.
+    int level = 0;
     bool highTier = false; // HEVC: allowed, and told in the stream where the rate needs it
 
     EncoderSpeed speed = EncoderSpeed::Medium;
