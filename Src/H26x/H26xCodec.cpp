@@ -42,7 +42,12 @@ bool IsNameRefused(const H26xSettings& settings) {
                (exists(status) && !is_regular_file(status));
     };
     const std::u16string& output = settings.mOutputPath;
-    if (settings.mMuxType != MuxType::None)
+    const bool isDisc = settings.mBurnType != BurnType::None;
+    if (isDisc && settings.mEncodeVideo && isRefused(output + u".session"))
+        return true;
+    // A disc's single stream gets no container.
+    const bool isBoth = settings.mEncodeVideo && settings.mEncodeAudio;
+    if (settings.mMuxType != MuxType::None && (isBoth || !isDisc))
         return isRefused(output);
     return (settings.mEncodeVideo && isRefused(VideoPath(output))) ||
            (settings.mEncodeAudio && settings.mAudioEncoder &&

@@ -149,17 +149,28 @@ TEST_F(SingleFailuresTest, FoldersAreNotReplaced) {
         const char* folder;
         MuxType muxType;
         bool isTaken;
+        BurnType burnType = BurnType::None;
+        bool isSilent = false;
     } const cases[] = {{"film.mp4", MuxType::MP4, true},
                        {"film.m4v", MuxType::MP4, false},
+                       {"film.mp4.session", MuxType::MP4, false},
                        {"film.mp4", MuxType::None, false},
                        {"film.m4v", MuxType::None, true},
-                       {"film.aac", MuxType::None, true}};
-    for (const auto& [folder, muxType, isTaken] : cases) {
+                       {"film.aac", MuxType::None, true},
+                       {"film.mp4", MuxType::Transport, true, BurnType::BluRay},
+                       {"film.m4v", MuxType::Transport, false, BurnType::BluRay},
+                       {"film.mp4.session", MuxType::Transport, true, BurnType::BluRay},
+                       {"film.mp4", MuxType::Transport, false, BurnType::AVCHD, true},
+                       {"film.m4v", MuxType::Transport, true, BurnType::AVCHD, true}};
+    for (const auto& [folder, muxType, isTaken, burnType, isSilent] : cases) {
         std::filesystem::create_directory(File(folder));
         H26xSettings settings = Settings(Codec::H264);
         settings.mMuxType = muxType;
-        AddSound(settings, kAudioCodec_AAC);
-        EXPECT_EQ(MakeSession(Codec::H264)->Init(settings), !isTaken) << folder;
+        settings.mBurnType = burnType;
+        if (!isSilent)
+            AddSound(settings, kAudioCodec_AAC);
+        EXPECT_EQ(MakeSession(Codec::H264)->Init(settings), !isTaken)
+            << folder << int(burnType) << isSilent;
         std::filesystem::remove(File(folder));
     }
 }
