@@ -60,10 +60,9 @@ void Dir::RemoveTempDir() {
 
 namespace {
 
-// Of a long name the beginning, so that there is room for more behind it.
-std::string ShortenName(const std::string& name) {
-    constexpr size_t kLongest = 200; // of 255 bytes
-    size_t length = std::min(name.size(), kLongest);
+// Of a long name the beginning.
+std::string ShortenName(const std::string& name, size_t longest) {
+    size_t length = std::min(name.size(), longest);
     while (length > 0 && length < name.size() && (name[length] & 0xC0) == 0x80)
         --length; // no half characters
     return name.substr(0, length);
@@ -81,9 +80,10 @@ SafeSave::~SafeSave() {
 
 File SafeSave::GetTempFile() {
     if (mTempFile.empty()) {
-        fs::path name = ShortenName(mDestination.stem());
+        constexpr size_t kLongestStem = 200, kLongestExtension = 30; // leave room, of 255 bytes
+        fs::path name = ShortenName(mDestination.stem(), kLongestStem);
         name += ".partial";
-        name += mDestination.extension(); // encoders go by it
+        name += ShortenName(mDestination.extension(), kLongestExtension); // encoders go by it
         mTempFile = utility::FileUtils::UniqueFileName(mDestination.parent_path() / name, true);
     }
     return File(mTempFile);

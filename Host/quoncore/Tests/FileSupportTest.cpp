@@ -64,14 +64,16 @@ TEST_F(FileSupport, SafeSaveReplacesTheDestinationOnlyOnCommit) {
 }
 
 TEST_F(FileSupport, SafeSaveTakesNamesOfEveryLength) {
-    std::string name = "x"; // characters of two bytes from odd places on
-    while (name.size() + sizeof(".m4v") < 255)
-        name += "\u00E4";
-    SafeSave first(folder / (name + ".m4v")), second(folder / (name + ".m4v"));
-    EXPECT_FALSE(first.GetTempFile().FullPath().u16string().empty()); // throws for half characters
-    second.GetTempFile();
-    second.Commit();
-    EXPECT_TRUE(fs::exists(folder / (name + ".m4v")));
+    std::string longest = "x"; // characters of two bytes from odd places on
+    while (longest.size() + sizeof(".m4v") < 255)
+        longest += "\u00E4";
+    for (const std::string& name : {longest + ".m4v", "m4v." + longest}) {
+        SafeSave first(folder / name), second(folder / name);
+        EXPECT_FALSE(first.GetTempFile().FullPath().u16string().empty()); // throws for halves
+        second.GetTempFile();
+        second.Commit();
+        EXPECT_TRUE(fs::exists(folder / name));
+    }
 }
 
 TEST_F(FileSupport, AFailedCommitLeavesTheDestinationAsItIs) {
