@@ -255,6 +255,8 @@ public:
     // Hardware encoders may take pixel buffers as they are; H.264 and HEVC sessions have one of
     // these each. kExport_NotThisWay sends the host to PushVideoFrame.
     virtual int32_t PushVideoFrameKPix(KPixHand frame);
+    // The frame stands `repeatCount` times in the film, usually once; 0 leaves it out. After
+    // kExport_NotThisWay the host calls PushVideoFrame as often.
     virtual int32_t PushVideoFrameKPixWithRepeatCount(KPixHand frame, int32_t repeatCount);
 
     virtual ~H26xCodec();
