@@ -12,8 +12,8 @@ public:
     H264Codec();
     ~H264Codec() override;
 
-    // Whether the software encoder would write another frame rate or frame size than this one, for
-    // example because the level doesn't hold it. Odd sizes lose a row or column and don't count.
+    // Whether the level doesn't hold this frame rate or frame size. A software export keeps both,
+    // and its stream gets another level. Odd sizes lose a row or column and don't count.
     static bool TestVideoSettingsChange(const H26xSettings& settings);
     static bool TestVideoSettingsChange(
         const quonmediatypes::FrameRate& frameRate, int32_t width, int32_t height,

@@ -17,7 +17,7 @@
 //     return codec->Finish(result) == 0;
 //
 // The output appears under its name only when it is complete. Until then, and after a failure, a
-// file that had this name stays as it was.
+// file that had this name stays as it was. A symbolic link is replaced itself, not what it names.
 #pragma once
 
 #include "Wendrix/CodecTypes.h"
@@ -204,8 +204,12 @@ public:
     bool WantsCustomAudioChannelLayout(
         std::vector<quonmediatypes::AudioChannelDescription>& layout) const;
 
-    // `error` is the host's result so far. Whatever isn't 0 leaves no output; 2 keeps a file that
-    // was written during the encode. Answers the export's result, again with every further call.
+    // `error` is the host's result so far, or 1 to cancel the export. Whatever isn't 0 leaves no
+    // output; 2 keeps a file that was written during the encode. Answers the export's result, again
+    // with every further call.
+    //
+    // Encoders queue frames up. With 0 they are encoded now, which may take longer than all pushes
+    // did; the software encoders drop them when the export is cancelled or has failed.
     int32_t Finish(int32_t error);
 
 protected:
