@@ -3,6 +3,7 @@
 #include <deque>
 #include <exception>
 #include <functional>
+#include <memory>
 
 namespace Wendrix::Framework {
 
@@ -10,14 +11,23 @@ namespace {
 
 // A completion on this thread, with those that wait for its end.
 struct Running {
-    explicit Running(const DecompressorBase& caller) : decompressor(&caller), outer(innermost) {
+    explicit Running(const DecompressorBase& caller)
+        : decompressor(&caller), owner(caller.weak_from_this()), outer(innermost) {
         innermost = this;
     }
     ~Running() { innermost = outer; }
     Running(const Running&) = delete;
     Running& operator=(const Running&) = delete;
 
-    const DecompressorBase* const decompressor; // which may be gone meanwhile
+    // The decompressor may be gone meanwhile, and another one have come to its address.
+    bool IsOf(const DecompressorBase& other) const {
+        const auto otherOwner = other.weak_from_this();
+        return decompressor == &other && !owner.owner_before(otherOwner) &&
+               !otherOwner.owner_before(owner);
+    }
+
+    const DecompressorBase* const decompressor;
+    const std::weak_ptr<const quoncore::utility::detail::SharedAsVirtualBase> owner;
     Running* const outer;
     std::deque<std::function<void()>> waiting;
 
@@ -30,7 +40,7 @@ constinit thread_local Running* Running::innermost = nullptr;
 void Complete(const DecompressorBase& decompressor, const DecompressorBase::Completion& completion,
               CodecErrorType answer, KPixHand frame) {
     for (Running* other = Running::innermost; other; other = other->outer)
-        if (other->decompressor == &decompressor) {
+        if (other->IsOf(decompressor)) {
             other->waiting.push_back([=] { completion(answer, frame); });
             return;
         }

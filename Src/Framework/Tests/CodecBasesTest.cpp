@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <memory>
+#include <new>
 #include <stdexcept>
 #include <string>
 #include <utility>
@@ -107,6 +109,28 @@ TEST_F(CodecBases, ACompletionMaySubmitTheNextFrame) {
     };
     submit(*decompressor, completion);
     EXPECT_EQ(completed, 5);
+}
+
+// It may come to the same address.
+TEST_F(CodecBases, ACompletionMayReplaceItsDecompressor) {
+    const auto submit = [](DecompressorBase& to, const DecompressorBase::Completion& completion) {
+        KPixHand pixels = nullptr;
+        to.DecompressPixelsAsync(completion, "", 1, 1, 1, {}, pixels, {});
+    };
+    alignas(PlainDecompressor) std::byte memory[sizeof(PlainDecompressor)];
+    const auto make = [&] {
+        return std::shared_ptr<PlainDecompressor>(new (memory) PlainDecompressor,
+                                                  std::destroy_at<PlainDecompressor>);
+    };
+    auto decompressor = make();
+    int completed = 0;
+    submit(*decompressor, [&](CodecErrorType, KPixHand) {
+        decompressor.reset();
+        decompressor = make();
+        submit(*decompressor, [&](CodecErrorType, KPixHand) { ++completed; });
+        EXPECT_EQ(completed, 1) << "the new one's comes at once";
+    });
+    EXPECT_EQ(completed, 1);
 }
 
 TEST_F(CodecBases, ACompletionThatThrowsSilencesNoOther) {
