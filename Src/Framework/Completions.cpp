@@ -5,6 +5,8 @@
 #include <functional>
 #include <memory>
 
+#include <cxxabi.h>
+
 namespace Wendrix::Framework {
 
 namespace {
@@ -50,6 +52,8 @@ void Complete(const DecompressorBase& decompressor, const DecompressorBase::Comp
     for (; !running.waiting.empty(); running.waiting.pop_front())
         try {
             running.waiting.front()();
+        } catch (const abi::__forced_unwind&) {
+            throw; // the completion has ended its thread
         } catch (...) {
             if (!thrown)
                 thrown = std::current_exception();

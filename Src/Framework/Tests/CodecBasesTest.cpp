@@ -8,8 +8,11 @@
 #include <new>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
+
+#include <pthread.h>
 
 using namespace Wendrix;
 
@@ -131,6 +134,18 @@ TEST_F(CodecBases, ACompletionMayReplaceItsDecompressor) {
         EXPECT_EQ(completed, 1) << "the new one's comes at once";
     });
     EXPECT_EQ(completed, 1);
+}
+
+TEST_F(CodecBases, ACompletionMayEndItsThread) {
+    const auto decompressor = std::make_shared<PlainDecompressor>();
+    bool goesOn = false;
+    std::thread([&] {
+        KPixHand pixels = nullptr;
+        decompressor->DecompressPixelsAsync([](CodecErrorType, KPixHand) { pthread_exit(nullptr); },
+                                            "", 1, 1, 1, {}, pixels, {});
+        goesOn = true;
+    }).join();
+    EXPECT_FALSE(goesOn);
 }
 
 TEST_F(CodecBases, ACompletionThatThrowsSilencesNoOther) {
