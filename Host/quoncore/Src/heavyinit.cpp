@@ -60,11 +60,12 @@ public:
             StartOne();
     }
 
-    // Those held back are not waited for: nobody may ever release them.
+    // Those held back are not waited for: nobody may ever release them. Nor is the task that calls.
     void Wait() {
         std::unique_lock lock(mMutex);
-        mProgress.wait(
-            lock, [&] { return mRunning == 0 && (mStage != Stage::Released || mWaiting.empty()); });
+        mProgress.wait(lock, [&] {
+            return mRunning == runningHere && (mStage != Stage::Released || mWaiting.empty());
+        });
     }
 
     void End() {
@@ -93,7 +94,9 @@ private:
             mWaiting.pop_front();
             ++mRunning;
             lock.unlock();
+            ++runningHere;
             task.Run();
+            --runningHere;
         }
         lock.lock();
         --mRunning;
@@ -104,6 +107,7 @@ private:
     std::condition_variable mProgress;
     std::deque<Task> mWaiting;
     size_t mRunning = 0;
+    static constinit inline thread_local size_t runningHere = 0; // of these, on this thread
     Stage mStage = Stage::Held;
 };
 

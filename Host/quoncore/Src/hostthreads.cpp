@@ -66,9 +66,14 @@ void HostThreads::Close() {
     std::list<Thread> threads;
     {
         const std::scoped_lock lock(mMutex);
-        for (Thread& thread : mThreads)
-            thread.isAwaited = true;
         threads.swap(mThreads);
+        // A task that ends the session, or the process, can't wait for its own thread.
+        const auto own = std::ranges::find(threads, std::this_thread::get_id(),
+                                           [](const Thread& each) { return each.thread.get_id(); });
+        if (own != threads.end())
+            mThreads.splice(mThreads.end(), threads, own);
+        for (Thread& thread : threads)
+            thread.isAwaited = true;
     }
     for (Thread& thread : threads)
         thread.thread.join();

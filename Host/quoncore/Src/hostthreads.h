@@ -20,7 +20,7 @@ public:
     // Queues added while closed are terminated at once.
     void Add(const std::shared_ptr<TaskQueue>& queue);
     void Open();
-    void Close(); // waits for every accepted task and every thread
+    void Close(); // waits for every accepted task and every other thread
 
 private:
     friend class NeverDestroyed<HostThreads>;

@@ -3,8 +3,11 @@
 #include "Session/HostSession.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
+#include <memory>
 #include <string_view>
 
 namespace {
@@ -28,7 +31,7 @@ bool WorkOnSeveralThreads(int (*countFrames)()) {
 } // namespace
 
 int main(int argc, char** argv) {
-    if (!Check(argc == 3, "HostProcess <library> EndsSession|LeavesSession"))
+    if (!Check(argc == 3, "HostProcess <library> EndsSession|LeavesSession|ExitsInATask"))
         return 2;
     // A host that forgets to end its session never destroys it.
     static auto* const session = new Session::HostSession;
@@ -42,6 +45,12 @@ int main(int argc, char** argv) {
     if (std::string_view(argv[2]) == "EndsSession") {
         delete session;
         return Check(countFrames() == 1, "termination hook ran") ? 0 : 1;
+    }
+    if (std::string_view(argv[2]) == "ExitsInATask") {
+        static const std::unique_ptr<Session::HostSession> endsWithTheProcess(session);
+        quoncore::config::CreateHeavyInitTask("Exit", [] { std::exit(0); });
+        for (;;)
+            pause();
     }
     // Its threads are still at work when main returns.
     for (int i = 0; i < 10000; ++i)
