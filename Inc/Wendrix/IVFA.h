@@ -6,7 +6,6 @@
 #include <Dravik/Device.h>
 #include <Dravik/Kernel.h>
 #include <Dravik/OpenCL.h>
-#include <quoncore/neverdestroyed.h>
 #include <quoncore/threads.h>
 
 #include <array>
@@ -88,7 +87,7 @@ public:
     clEnqueueAcquireD3D11ObjectsKHR_fn m_clEnqueueAcquireD3D11ObjectsKHR = nullptr;
     clEnqueueReleaseD3D11ObjectsKHR_fn m_clEnqueueReleaseD3D11ObjectsKHR = nullptr;
 
-    static quoncore::NeverDestroyed<std::shared_ptr<IVFA>> m_pInstance;
+    static std::shared_ptr<IVFA>& m_pInstance;
     static quoncore::threads::RecursiveMutex m_InitializationCS; // instance and driver check
     static quoncore::threads::RecursiveMutex m_CS;               // one copy at a time
     static std::atomic<bool> m_bDriverCheckDone;

@@ -14,7 +14,10 @@ namespace Wendrix {
 
 using namespace IntelVPL;
 
-quoncore::NeverDestroyed<std::shared_ptr<IVFA>> IVFA::m_pInstance;
+namespace {
+quoncore::NeverDestroyed<std::shared_ptr<IVFA>> gInstance;
+}
+std::shared_ptr<IVFA>& IVFA::m_pInstance = *gInstance;
 quoncore::threads::RecursiveMutex IVFA::m_InitializationCS;
 quoncore::threads::RecursiveMutex IVFA::m_CS;
 std::atomic<bool> IVFA::m_bDriverCheckDone{false};
@@ -22,8 +25,8 @@ std::atomic<bool> IVFA::m_bDriverCheckPassed{false};
 
 std::shared_ptr<IVFA> IVFA::GetInstance(InitFlags flags) {
     const std::scoped_lock lock(m_InitializationCS);
-    if (*m_pInstance)
-        return *m_pInstance;
+    if (m_pInstance)
+        return m_pInstance;
     const auto devices = GetPreferredMediaDevicesForIntel();
     if (devices.empty()) {
         WENDRIX_TRACE(6, "IVFA", "Wendrix::IVFA::GetInstance: No usable devices found!");
@@ -37,14 +40,14 @@ std::shared_ptr<IVFA> IVFA::GetInstance(InitFlags flags) {
                           << devices.size() << ')');
         return nullptr;
     }
-    m_pInstance->reset(new IVFA(device->GetHandles().d3d11Device.get(), device, flags));
-    return *m_pInstance;
+    m_pInstance.reset(new IVFA(device->GetHandles().d3d11Device.get(), device, flags));
+    return m_pInstance;
 }
 
 void IVFA::Terminate() {
     std::shared_ptr<IVFA> last; // may be the last reference: destroyed after the lock is gone
     const std::scoped_lock lock(m_InitializationCS);
-    last = std::move(*m_pInstance);
+    last = std::move(m_pInstance);
     m_bDriverCheckDone = false;
 }
 

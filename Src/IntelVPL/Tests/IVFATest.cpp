@@ -151,6 +151,7 @@ TEST(IVFATest, StartsWhereMemoryAndDriverSuffice) {
         EXPECT_EQ(ivfa->SupportsP010(), entry.hasP010);
         EXPECT_EQ(ivfa->SupportsY210(), entry.hasY210);
         EXPECT_EQ(IVFA::GetInstance(IVFA::None), ivfa);
+        EXPECT_EQ(IVFA::m_pInstance, ivfa);
     }
 }
 
