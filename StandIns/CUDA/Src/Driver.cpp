@@ -2,6 +2,7 @@
 
 #include <Calls/Calls.h>
 #include <Dravik/Device.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <cstring>
 #include <iterator>
@@ -38,7 +39,7 @@ struct State {
 };
 
 State& GetState() {
-    static State* const state = new State; // threads may still call when the process exits
+    static quoncore::NeverDestroyed<State> state;
     return *state;
 }
 

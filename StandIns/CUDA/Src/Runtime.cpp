@@ -1,6 +1,7 @@
 #include "CUDA/Runtime.h"
 
 #include <Calls/Calls.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <condition_variable>
 #include <cstring>
@@ -82,7 +83,7 @@ struct PinnedMemories {
 };
 
 PinnedMemories& GetPinnedMemories() {
-    static PinnedMemories* const memories = new PinnedMemories; // outlives all threads
+    static quoncore::NeverDestroyed<PinnedMemories> memories;
     return *memories;
 }
 
@@ -109,7 +110,7 @@ namespace {
 Worker& WorkerOf(cudaStream_t stream) {
     if (stream)
         return stream->worker;
-    static Worker* const shared = new Worker;
+    static quoncore::NeverDestroyed<Worker> shared;
     return *shared;
 }
 

@@ -2,6 +2,8 @@
 
 #include "CodedFrame.h"
 
+#include <quoncore/neverdestroyed.h>
+
 #include <algorithm>
 #include <cmath>
 #include <emmintrin.h>
@@ -57,7 +59,7 @@ std::shared_ptr<const ColorConversion> FindConversion(const ColorSpace& from,
                                                       const ColorSpace& to) {
     using Key = std::array<uint8_t, 4>;
     static std::mutex mutex;
-    static auto* const made = new std::map<Key, std::shared_ptr<const ColorConversion>>;
+    static quoncore::NeverDestroyed<std::map<Key, std::shared_ptr<const ColorConversion>>> made;
     const std::scoped_lock lock(mutex);
     auto& conversion =
         (*made)[{uint8_t(from.gamut), uint8_t(from.curve), uint8_t(to.gamut), uint8_t(to.curve)}];

@@ -3,6 +3,7 @@
 #include "Devices.h"
 #include "Entry.h"
 
+#include <quoncore/neverdestroyed.h>
 #include <quoncore/utility.h>
 
 #include <mutex>
@@ -14,8 +15,8 @@ namespace {
 constexpr uint32_t kDebayerRole = 1, kSamplesRole = 2;
 
 std::mutex gMutex;
-std::vector<ReferenceSettings>& Created() { // never destroyed, as programs may end in any order
-    static auto* const created = new std::vector<ReferenceSettings>;
+std::vector<ReferenceSettings>& Created() {
+    static quoncore::NeverDestroyed<std::vector<ReferenceSettings>> created;
     return *created;
 }
 

@@ -2,6 +2,7 @@
 
 #include <Calls/Calls.h>
 #include <COM/Object.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <algorithm>
 #include <iterator>
@@ -18,7 +19,7 @@ struct Adapters {
 };
 
 Adapters& GetAdapters() {
-    static Adapters* const adapters = new Adapters; // threads may still call when the process exits
+    static quoncore::NeverDestroyed<Adapters> adapters;
     return *adapters;
 }
 

@@ -2,6 +2,8 @@
 
 #include "Direct3D11/Machine.h"
 
+#include <quoncore/neverdestroyed.h>
+
 #include <mutex>
 #include <utility>
 
@@ -15,7 +17,7 @@ struct Messages {
 };
 
 Messages& GetMessages() {
-    static Messages* const messages = new Messages; // threads may still call when the process exits
+    static quoncore::NeverDestroyed<Messages> messages;
     return *messages;
 }
 

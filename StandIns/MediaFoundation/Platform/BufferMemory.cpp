@@ -2,6 +2,8 @@
 
 #include "MediaFoundation/Machine.h"
 
+#include <quoncore/neverdestroyed.h>
+
 #include <algorithm>
 #include <mutex>
 #include <new>
@@ -29,7 +31,7 @@ struct Shelves {
 };
 
 Shelves& GetShelves() {
-    static Shelves* const shelves = new Shelves; // samples may live until the process exits
+    static quoncore::NeverDestroyed<Shelves> shelves;
     return *shelves;
 }
 

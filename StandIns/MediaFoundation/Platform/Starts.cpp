@@ -3,6 +3,7 @@
 #include "MediaFoundation/Platform.h"
 
 #include <Calls/Calls.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <mutex>
 #include <vector>
@@ -36,13 +37,12 @@ private:
     std::vector<Calls::Alive> mAlive;
 };
 
-// Never destroyed: programs end what they have started while the process exits.
 Starts& COMStarts() {
-    static Starts* const starts = new Starts;
+    static quoncore::NeverDestroyed<Starts> starts;
     return *starts;
 }
 Starts& MediaFoundationStarts() {
-    static Starts* const starts = new Starts;
+    static quoncore::NeverDestroyed<Starts> starts;
     return *starts;
 }
 

@@ -3,6 +3,7 @@
 
 #include <Calls/Calls.h>
 #include <COM/Object.h>
+#include <quoncore/neverdestroyed.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -19,7 +20,7 @@ struct TransformList {
 };
 
 TransformList& GetTransforms() {
-    static TransformList* const transforms = new TransformList;
+    static quoncore::NeverDestroyed<TransformList> transforms;
     return *transforms;
 }
 

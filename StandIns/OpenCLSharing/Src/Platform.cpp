@@ -2,6 +2,8 @@
 
 #include "OpenCLSharing/Driver.h"
 
+#include <quoncore/neverdestroyed.h>
+
 #include <algorithm>
 #include <cstring>
 #include <mutex>
@@ -20,7 +22,7 @@ struct CurrentTexts {
 };
 
 CurrentTexts& GetCurrentTexts() {
-    static CurrentTexts* const current = new CurrentTexts;
+    static quoncore::NeverDestroyed<CurrentTexts> current;
     return *current;
 }
 

@@ -1,5 +1,7 @@
 #include "Entry.h"
 
+#include <quoncore/neverdestroyed.h>
+
 #include <mutex>
 #include <unordered_map>
 
@@ -12,9 +14,8 @@ struct References {
     std::unordered_multimap<const void*, Calls::Alive> held;
 };
 
-// Never destroyed: objects may still be released while the process ends.
 References& GetReferences() {
-    static References* const references = new References;
+    static quoncore::NeverDestroyed<References> references;
     return *references;
 }
 

@@ -30,9 +30,8 @@ struct SharedTextures {
     std::map<cl_mem, SharedTexture> byImage;
 };
 
-// Never destroyed: images may still be released while the process ends.
 SharedTextures& GetSharedTextures() {
-    static SharedTextures* const textures = new SharedTextures;
+    static quoncore::NeverDestroyed<SharedTextures> textures;
     return *textures;
 }
 
