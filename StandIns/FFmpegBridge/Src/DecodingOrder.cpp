@@ -37,6 +37,7 @@ struct DecodingOrder::Context {
     bool SendPicture(const AVPacket& packet, const SampleHeader& header);
     bool HasFilledGaps() const;
     bool IsMixed(const SampleHeader& header) const;
+    bool IsLast(std::span<const uint8_t> sample) const;
     DecodedSample Decode(PacketOwner packet, size_t sampleBytes);
     DecodedSample DecodePicture(const AVPacket& packet, const SampleHeader& header);
     DecodedSample TakePicture(PendingFrame picture, bool isTaken);
@@ -193,13 +194,13 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) {
     return sample;
 }
 
+// Who asks for a picture again gets it again. Its sample can't follow itself.
+bool DecodingOrder::Context::IsLast(std::span<const uint8_t> sample) const {
+    return lastPacket && std::ranges::equal(sample, std::span(lastPacket->data, lastPacketBytes));
+}
+
 DecodedSample DecodingOrder::Context::Decode(PacketOwner packet, size_t sampleBytes) {
     const std::span<const uint8_t> sample(packet->data, sampleBytes);
-    // Who asks for a picture again gets it again. Its sample can't follow itself.
-    if (lastPacket && std::ranges::equal(sample, std::span(lastPacket->data, lastPacketBytes))) {
-        last.picture.time = packet->pts;
-        return last;
-    }
     SampleHeader header;
     const SampleContent content = reader.Read(sample, header);
     if (content != SampleContent::Picture) {
@@ -284,6 +285,10 @@ std::unique_ptr<DecodingOrder> DecodingOrder::Open(const CodecSettings& settings
 DecodedSample DecodingOrder::Decode(std::span<const uint8_t> sample, int64_t time,
                                     std::span<const std::span<const uint8_t>> later) {
     Context& context = *mContext;
+    if (context.IsLast(sample)) {
+        context.last.picture.time = time;
+        return context.last;
+    }
     if (!context.samplesAhead.IsNext(sample))
         context.Flush();
     try {

@@ -77,18 +77,25 @@ protected:
 TEST_P(DecodingOrderTest, GivesEachPictureRightAfterItsSample) {
     const Film film = Make();
     ASSERT_EQ(film.samples.size(), film.pictures.size());
+    std::vector<std::span<const uint8_t>> all;
+    for (const FilmSample& sample : film.samples)
+        all.emplace_back(sample.bytes);
     for (const int threads : {1, 4}) {
         const auto decoder = Open(film, threads);
         ASSERT_TRUE(decoder);
-        for (const FilmSample& sample : film.samples)
+        std::span<const std::span<const uint8_t>> later = all;
+        for (const FilmSample& sample : film.samples) {
+            later = later.subspan(1);
             for (const int64_t shift : {0, 5}) { // some hosts ask again
-                const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time + shift);
+                const DecodedSample decoded =
+                    decoder->Decode(sample.bytes, sample.time + shift, later);
                 ASSERT_EQ(decoded.result, SampleResult::Picture) << sample.time;
                 EXPECT_EQ(decoded.picture.time, sample.time + shift);
                 EXPECT_FALSE(decoded.picture.isDamaged) << sample.time;
                 ASSERT_TRUE(PlaneBytes(decoded.picture.view) == film.pictures.at(sample.time))
                     << sample.time;
             }
+        }
     }
 }
 
