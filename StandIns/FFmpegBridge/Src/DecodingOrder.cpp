@@ -38,7 +38,7 @@ struct DecodingOrder::Context {
     bool HasFilledGaps() const;
     bool IsMixed(const SampleHeader& header) const;
     bool IsLast(std::span<const uint8_t> sample) const;
-    DecodedSample Decode(PacketOwner packet, size_t sampleBytes);
+    DecodedSample Decode(SamplePacket sample);
     DecodedSample DecodePicture(const AVPacket& packet, const SampleHeader& header);
     DecodedSample TakePicture(PendingFrame picture, bool isTaken);
     DecodedSample Finish(PendingFrame pending);
@@ -49,8 +49,7 @@ struct DecodingOrder::Context {
     bool isBroken = false;  // the last picture, not only what it refers to
     std::vector<KeptBuffer> buffers; // that the last packet asked for
     PendingFrame firstField;         // until the second one has come
-    PacketOwner lastPacket;          // that had a picture, and what became of it
-    size_t lastPacketBytes = 0;      // of the sample
+    SamplePacket lastSample;         // that had a picture, and what became of it
     DecodedSample last;
     // Of HEVC: the last key picture's number, if that is right, while what follows is shown before
     // it.
@@ -74,7 +73,7 @@ void DecodingOrder::Context::Flush() {
     packets.Drop(); // not before the decoder's threads have stopped
     samplesAhead.Drop();
     reader.Restart();
-    lastPacket.reset();
+    lastSample = {};
     last = {};
 }
 
@@ -196,24 +195,22 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) {
 
 // Who asks for a picture again gets it again. Its sample can't follow itself.
 bool DecodingOrder::Context::IsLast(std::span<const uint8_t> sample) const {
-    return lastPacket && std::ranges::equal(sample, std::span(lastPacket->data, lastPacketBytes));
+    return lastSample.packet && std::ranges::equal(sample, lastSample.sample);
 }
 
-DecodedSample DecodingOrder::Context::Decode(PacketOwner packet, size_t sampleBytes) {
-    const std::span<const uint8_t> sample(packet->data, sampleBytes);
+DecodedSample DecodingOrder::Context::Decode(SamplePacket sample) {
     SampleHeader header;
-    const SampleContent content = reader.Read(sample, header);
+    const SampleContent content = reader.Read(sample.sample, header);
     if (content != SampleContent::Picture) {
-        Send(*packet);
+        Send(*sample.packet);
         return {content == SampleContent::NoPicture ? SampleResult::NoPicture
                                                     : SampleResult::Damaged,
                 {}};
     }
-    last = DecodePicture(*packet, header);
-    lastPacket = std::move(packet);
-    lastPacketBytes = sampleBytes;
+    last = DecodePicture(*sample.packet, header);
+    lastSample = std::move(sample);
     if (!header.isSingleField)
-        last.picture.time = lastPacket->pts; // wasn't known where it has begun ahead
+        last.picture.time = lastSample.packet->pts; // wasn't known where it has begun ahead
     return last;
 }
 
@@ -292,9 +289,9 @@ DecodedSample DecodingOrder::Decode(std::span<const uint8_t> sample, int64_t tim
     if (!context.samplesAhead.IsNext(sample))
         context.Flush();
     try {
-        PacketOwner packet = context.samplesAhead.Take(sample, time, later);
-        return packet ? context.Decode(std::move(packet), sample.size())
-                      : DecodedSample{SampleResult::Damaged, {}};
+        SamplePacket next = context.samplesAhead.Take(sample, time, later);
+        return next.packet ? context.Decode(std::move(next))
+                           : DecodedSample{SampleResult::Damaged, {}};
     } catch (const std::bad_alloc&) { // what has begun may be gone
         context.Flush();
         throw;

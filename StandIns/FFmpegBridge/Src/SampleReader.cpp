@@ -270,8 +270,10 @@ SampleContent SampleReader::ReadUnits(std::span<const uint8_t> sample, SampleHea
         header.isBehindCut = mContinuity.IsCut(header, true);
     else
         ReadPicture(*unit, sample, recoveryPoint, header);
-    while ((unit = units.Next())) // some hosts end a sample with the next one's sets
+    while ((unit = units.Next()))
         mSets.Add(*unit);
+    if (const auto sets = SetsBehindSlices(mSyntax, sample); !sets.empty())
+        mParser.Read(sets); // it stops at the first slice
     return SampleContent::Picture;
 }
 

@@ -9,6 +9,10 @@
 namespace FFmpegBridge {
 namespace {
 
+UnitSyntax SyntaxOf(const AVCodecContext& codec) {
+    return {true, {codec.extradata, size_t(codec.extradata_size)}};
+}
+
 struct Preview {
     bool hasPicture = false;
     bool hasSets = false;
@@ -32,20 +36,47 @@ Preview Look(const UnitSyntax& syntax, std::span<const uint8_t> sample) {
 } // namespace
 
 bool SamplesAhead::IsNext(std::span<const uint8_t> sample) const {
-    return mBegun.empty() ||
-           std::ranges::equal(sample, std::span(mBegun.front().packet->data, mBegun.front().bytes));
+    return mBegun.empty() || std::ranges::equal(sample, mBegun.front().sample);
 }
 
-PacketOwner SamplesAhead::Take(std::span<const uint8_t> sample, int64_t time,
-                               std::span<const std::span<const uint8_t>> later) {
+// The decoder's threads hand on the sets that they know when their first slice begins: those behind
+// it come with the next sample.
+SamplePacket SamplesAhead::MakePacket(std::span<const uint8_t> sets,
+                                      std::span<const uint8_t> sample) const {
+    std::vector<uint8_t> both;
+    if (!sets.empty()) {
+        both.assign(sets.begin(), sets.end());
+        both.insert(both.end(), sample.begin(), sample.end());
+    }
+    SamplePacket made;
+    made.packet =
+        FFmpegBridge::MakePacket(sets.empty() ? sample : both, 0, SliceEndBytes(*mCodec, sample));
+    if (!made.packet)
+        return made;
+    made.sample = {made.packet->data + sets.size(), sample.size()};
+    if (mCodec->codec_id == AV_CODEC_ID_HEVC) {
+        made.nextSets = SetsBehindSlices(SyntaxOf(*mCodec), made.sample);
+        made.packet->size -= int(made.nextSets.size());
+    }
+    return made;
+}
+
+std::span<const uint8_t> SamplesAhead::NextSets() const {
+    return mBegun.empty() ? mSets : mBegun.back().nextSets;
+}
+
+SamplePacket SamplesAhead::Take(std::span<const uint8_t> sample, int64_t time,
+                                std::span<const std::span<const uint8_t>> later) {
     mSample = sample;
     mLater = later;
     if (mBegun.empty())
-        return MakePacket(sample, time, SliceEndBytes(*mCodec, sample));
-    PacketOwner packet = std::move(mBegun.front().packet);
+        mBegun.push_back(MakePacket(mSets, sample));
+    SamplePacket next = std::move(mBegun.front());
     mBegun.pop_front();
-    packet->pts = time;
-    return packet;
+    mSets.assign(next.nextSets.begin(), next.nextSets.end());
+    if (next.packet)
+        next.packet->pts = time;
+    return next;
 }
 
 // Who asks for a picture again gets it without the decoder. And where an open key picture doesn't
@@ -54,7 +85,7 @@ PacketOwner SamplesAhead::Take(std::span<const uint8_t> sample, int64_t time,
 void SamplesAhead::Begin(PacketQueue& packets) {
     if (!packets.HasRoom() || mBegun.size() >= mLater.size())
         return;
-    const UnitSyntax syntax(true, {mCodec->extradata, size_t(mCodec->extradata_size)});
+    const UnitSyntax syntax = SyntaxOf(*mCodec);
     const Preview present = Look(syntax, mSample);
     if (!present.hasPicture)
         return;
@@ -62,14 +93,14 @@ void SamplesAhead::Begin(PacketQueue& packets) {
     std::span<const uint8_t> former = mSample;
     for (size_t at = 0; at < mLater.size() && packets.HasRoom(); former = mLater[at++]) {
         const Preview preview = Look(syntax, mLater[at]);
-        if (!preview.hasPicture || (preview.hasSets && mayBeginAnew) ||
+        const bool hasSets = preview.hasSets || !NextSets().empty();
+        if (!preview.hasPicture || (hasSets && mayBeginAnew) ||
             std::ranges::equal(mLater[at], former))
             return;
         mayBeginAnew |= preview.isOpenKey;
         if (at < mBegun.size())
             continue;
-        mBegun.push_back(
-            {MakePacket(mLater[at], 0, SliceEndBytes(*mCodec, mLater[at])), mLater[at].size()});
+        mBegun.push_back(MakePacket(NextSets(), mLater[at]));
         packets.BeginAhead(*mBegun.back().packet);
     }
 }

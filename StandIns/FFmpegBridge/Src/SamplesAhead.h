@@ -7,8 +7,16 @@
 
 #include <deque>
 #include <span>
+#include <vector>
 
 namespace FFmpegBridge {
+
+struct SamplePacket {
+    PacketOwner packet;
+    // In its memory.
+    std::span<const uint8_t> sample;
+    std::span<const uint8_t> nextSets; // parameter sets that end the sample, but not the packet
+};
 
 class SamplesAhead {
 public:
@@ -17,22 +25,21 @@ public:
     // False when another one has begun: then the decoder has to begin anew.
     bool IsNext(std::span<const uint8_t> sample) const;
     // The next sample's packet. It and the later ones have to stay while it is decoded.
-    PacketOwner Take(std::span<const uint8_t> sample, int64_t time,
-                     std::span<const std::span<const uint8_t>> later);
+    SamplePacket Take(std::span<const uint8_t> sample, int64_t time,
+                      std::span<const std::span<const uint8_t>> later);
     // As many of the later ones as the queue has room for.
     void Begin(PacketQueue& packets);
     void Drop() { mBegun.clear(); }
 
 private:
-    struct Sample {
-        PacketOwner packet;
-        size_t bytes = 0; // of the sample
-    };
+    SamplePacket MakePacket(std::span<const uint8_t> sets, std::span<const uint8_t> sample) const;
+    std::span<const uint8_t> NextSets() const; // of the first that hasn't begun
 
     const CodecContextOwner& mCodec;
     std::span<const uint8_t> mSample; // the present one
+    std::vector<uint8_t> mSets;       // that end it
     std::span<const std::span<const uint8_t>> mLater;
-    std::deque<Sample> mBegun; // the first of these
+    std::deque<SamplePacket> mBegun; // the first of these
 };
 
 } // namespace FFmpegBridge

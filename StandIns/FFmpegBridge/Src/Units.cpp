@@ -102,4 +102,27 @@ std::optional<Unit> UnitReader::Next() {
     return std::nullopt;
 }
 
+std::span<const uint8_t> SetsBehindSlices(const UnitSyntax& syntax,
+                                          std::span<const uint8_t> sample) {
+    constexpr int kVideoSet = 32; // of HEVC; the others refer to it
+    constexpr size_t kStartCodeBytes = 3;
+    const size_t lengthBytes = size_t(syntax.LengthBytes());
+    const size_t bytesBefore =
+        (lengthBytes > 0 ? lengthBytes : kStartCodeBytes) + (syntax.IsHEVC() ? 2 : 1);
+    std::span<const uint8_t> sets;
+    bool hasSlice = false;
+    UnitReader units(syntax, sample);
+    while (const std::optional<Unit> unit = units.Next()) {
+        if (unit->kind == UnitKind::Slice) {
+            hasSlice = true;
+            sets = {};
+        } else if (hasSlice && sets.empty() &&
+                   (unit->kind != UnitKind::Other ||
+                    (syntax.IsHEVC() && unit->type == kVideoSet))) {
+            sets = sample.subspan(size_t(unit->body.data() - sample.data()) - bytesBefore);
+        }
+    }
+    return sets;
+}
+
 } // namespace FFmpegBridge

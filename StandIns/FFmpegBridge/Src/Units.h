@@ -55,4 +55,8 @@ private:
     std::span<const uint8_t> mRest;
 };
 
+// From the first parameter set behind the slices on: some hosts end a sample with the next one's.
+std::span<const uint8_t> SetsBehindSlices(const UnitSyntax& syntax,
+                                          std::span<const uint8_t> sample);
+
 } // namespace FFmpegBridge

@@ -406,22 +406,40 @@ TEST(DecodingOrderLosses, DoNotEndWithARefreshThatLacksItsFirstPicture) {
 
 // Hosts that cut a stream in front of slices leave there what belongs to the next one.
 TEST(DecodingOrderSets, MayEndTheSampleBefore) {
-    Film films[] = {MakeFilm("-c:v libx264 -pix_fmt yuv420p -bf 0 -refs 1", "ts"),
-                    MakeFilm("-c:v libx264 -pix_fmt yuv420p -bf 3 -refs 4", "ts")};
-    Bytes& last = films[0].samples.back().bytes;
-    Bytes& next = films[1].samples.front().bytes;
-    ptrdiff_t slice = 0;
-    StreamUnits units(VideoCodec::H264, next);
-    for (auto unit = units.Next(); unit->role != UnitRole::FirstSlice; unit = units.Next())
-        slice += ptrdiff_t(unit->bytes.size());
-    last.insert(last.end(), next.begin(), next.begin() + slice);
-    next.erase(next.begin(), next.begin() + slice);
-    const auto decoder = DecodingOrder::Open({.codec = "h264"});
-    for (const Film& film : films)
-        for (const FilmSample& sample : film.samples) {
-            const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
-            ASSERT_TRUE(IsGood(decoded) && IsRight(film, sample, decoded)) << sample.time;
+    constexpr const char* kCodings[][2] = {
+        {"-c:v libx264 -pix_fmt yuv420p -bf 0 -refs 1",
+         "-s 160x96 -c:v libx264 -pix_fmt yuv420p -bf 3 -refs 4"},
+        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none",
+         "-s 160x96 -c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:keyint=9"}};
+    for (const auto& [first, second] : kCodings) {
+        Film films[] = {MakeFilm(first, "ts"), MakeFilm(second, "ts")};
+        const std::string codec = films[0].codec;
+        Bytes& last = films[0].samples.back().bytes;
+        Bytes& next = films[1].samples.front().bytes;
+        ptrdiff_t slice = 0;
+        StreamUnits units(codec == "hevc" ? VideoCodec::HEVC : VideoCodec::H264, next);
+        for (auto unit = units.Next(); unit->role != UnitRole::FirstSlice; unit = units.Next())
+            slice += ptrdiff_t(unit->bytes.size());
+        last.insert(last.end(), next.begin(), next.begin() + slice);
+        next.erase(next.begin(), next.begin() + slice);
+        std::vector<std::span<const uint8_t>> all;
+        for (const Film& film : films)
+            for (const FilmSample& sample : film.samples)
+                all.emplace_back(sample.bytes);
+        for (const size_t known : {0, 9}) {
+            const auto decoder = DecodingOrder::Open({.codec = codec}, 4);
+            std::span<const std::span<const uint8_t>> later = all;
+            for (const Film& film : films)
+                for (const FilmSample& sample : film.samples) {
+                    later = later.subspan(1);
+                    const DecodedSample decoded = decoder->Decode(
+                        sample.bytes, sample.time, later.first(std::min(known, later.size())));
+                    ASSERT_TRUE(IsGood(decoded) && IsRight(film, sample, decoded))
+                        << codec << ' ' << sample.time << ", " << known << " known";
+                    EXPECT_EQ(decoder->Format()->width, film.width);
+                }
         }
+    }
 }
 
 // Lossless macroblocks have their coefficients in another order.
