@@ -22,11 +22,23 @@ struct PendingFrame {
     bool isBuiltOnLost = false;
 };
 
+bool IsIDR(const CodecSettings& settings, std::span<const uint8_t> sample) {
+    const UnitSyntax syntax(settings.codec == "hevc", settings.extradata);
+    UnitReader units(syntax, sample);
+    std::optional<Unit> unit = units.Next();
+    while (unit && unit->kind != UnitKind::Slice)
+        unit = units.Next();
+    return unit && syntax.IsIDR(*unit);
+}
+
 } // namespace
 
 struct DecodingOrder::Context {
-    explicit Context(const CodecSettings& settings) : reader(settings) {}
+    Context(const CodecSettings& opened, int atOnce)
+        : settings(opened), pictures(atOnce), nextPictures(atOnce), reader(opened) {}
 
+    bool OpenCodec(int atOnce);
+    void ChangePictures(std::span<const uint8_t> sample);
     KeptBuffer TakeOwnBuffer();
     void Restart();
     void Flush();
@@ -43,6 +55,9 @@ struct DecodingOrder::Context {
     DecodedSample TakePicture(PendingFrame picture, bool isTaken);
     DecodedSample Finish(PendingFrame pending);
 
+    const CodecSettings settings;
+    int pictures; // that are decoded side by side
+    int nextPictures;
     SampleReader reader;
     Recovery recovery;
     bool isSpoiled = false; // it recovers from a lost or damaged reference, not from a jump
@@ -58,6 +73,27 @@ struct DecodingOrder::Context {
     PacketQueue packets{codec};
     CodecContextOwner codec; // goes first: its threads use the queue
 };
+
+bool DecodingOrder::Context::OpenCodec(int atOnce) {
+    CodecContextOwner next = MakeDecoderContext(settings);
+    if (!next)
+        return false;
+    packets.Prepare(*next, atOnce);
+    if (avcodec_open2(next.get(), nullptr, nullptr) < 0)
+        return false;
+    codec = std::move(next);
+    return true;
+}
+
+// Another decoder knows the parameter sets, but no earlier pictures.
+void DecodingOrder::Context::ChangePictures(std::span<const uint8_t> sample) {
+    if (pictures == nextPictures || (lastSample.packet && !IsIDR(settings, sample)))
+        return;
+    Flush();
+    if (OpenCodec(nextPictures))
+        samplesAhead.TakeSets(reader.Sets().Write());
+    pictures = nextPictures;
+}
 
 // Nothing from before the next key picture is needed any more.
 void DecodingOrder::Context::Restart() {
@@ -269,26 +305,23 @@ DecodingOrder::~DecodingOrder() = default;
 std::unique_ptr<DecodingOrder> DecodingOrder::Open(const CodecSettings& settings, int pictures) {
     if (!SampleReader::Knows(settings.codec))
         return nullptr;
-    auto context = std::make_unique<Context>(settings);
-    context->codec = MakeDecoderContext(settings);
-    if (!context->codec)
-        return nullptr;
-    context->packets.Prepare(*context->codec, pictures);
-    if (avcodec_open2(context->codec.get(), nullptr, nullptr) < 0)
-        return nullptr;
-    return std::unique_ptr<DecodingOrder>(new DecodingOrder(std::move(context)));
+    auto context = std::make_unique<Context>(settings, pictures);
+    return context->OpenCodec(pictures)
+               ? std::unique_ptr<DecodingOrder>(new DecodingOrder(std::move(context)))
+               : nullptr;
 }
 
 DecodedSample DecodingOrder::Decode(std::span<const uint8_t> sample, int64_t time,
                                     std::span<const std::span<const uint8_t>> later) {
     Context& context = *mContext;
-    if (context.IsLast(sample)) {
-        context.last.picture.time = time;
-        return context.last;
-    }
-    if (!context.samplesAhead.IsNext(sample))
-        context.Flush();
     try {
+        context.ChangePictures(sample);
+        if (context.IsLast(sample)) {
+            context.last.picture.time = time;
+            return context.last;
+        }
+        if (!context.samplesAhead.IsNext(sample))
+            context.Flush();
         SamplePacket next = context.samplesAhead.Take(sample, time, later);
         return next.packet ? context.Decode(std::move(next))
                            : DecodedSample{SampleResult::Damaged, {}};
@@ -296,6 +329,11 @@ DecodedSample DecodingOrder::Decode(std::span<const uint8_t> sample, int64_t tim
         context.Flush();
         throw;
     }
+}
+
+void DecodingOrder::SetPictures(int pictures) {
+    if (mContext->settings.codec == "hevc")
+        mContext->nextPictures = pictures;
 }
 
 void DecodingOrder::Flush() {

@@ -275,8 +275,6 @@ void ParameterSets::AddAll(std::span<const uint8_t> sample) {
 
 void ParameterSets::KeepUnit(const Unit& unit, uint32_t number) {
     constexpr size_t kMostBytes = 1 << 16, kStartCodeBytes = 3;
-    if (mSyntax.IsHEVC())
-        return;
     std::span<const uint8_t> body = unit.body;
     if (const auto next = SkipStartCode(body); mSyntax.LengthBytes() == 0 && !next.empty())
         body = body.first(body.size() - next.size() - kStartCodeBytes);
@@ -288,11 +286,15 @@ std::vector<uint8_t> ParameterSets::Write() const {
     constexpr uint8_t kReference = 0x60;
     std::vector<uint8_t> sets;
     for (const auto& [place, body] : mUnits) {
+        const uint8_t type = uint8_t(place.first);
+        const std::vector<uint8_t> header = mSyntax.IsHEVC()
+                                                ? std::vector<uint8_t>{uint8_t(type << 1), 1}
+                                                : std::vector<uint8_t>{uint8_t(kReference | type)};
         for (int byte = mSyntax.LengthBytes() - 1; byte >= 0; --byte)
-            sets.push_back(uint8_t((body.size() + 1) >> 8 * byte));
+            sets.push_back(uint8_t((header.size() + body.size()) >> 8 * byte));
         if (mSyntax.LengthBytes() == 0)
             sets.insert(sets.end(), {0, 0, 1});
-        sets.push_back(uint8_t(kReference | place.first));
+        sets.insert(sets.end(), header.begin(), header.end());
         sets.insert(sets.end(), body.begin(), body.end());
     }
     return sets;
@@ -314,6 +316,8 @@ void ParameterSets::Add(const Unit& unit) {
             mSyntax.IsHEVC() ? PictureSet{.sequence = bits.Unsigned()} : ReadH264Picture(bits);
         mLastPictureSet = number;
         KeepUnit(unit, number);
+    } else if (mSyntax.IsHEVC() && unit.type == kVideoSet) {
+        KeepUnit(unit, bits.Bits(4));
     }
 }
 

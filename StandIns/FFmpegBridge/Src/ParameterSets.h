@@ -63,7 +63,7 @@ public:
     void Add(const Unit& unit);
     void AddAll(std::span<const uint8_t> sample); // those behind and between its slices, too
 
-    // All that are in force, as samples have them. Of H.264 only.
+    // All that are in force, as samples have them.
     std::vector<uint8_t> Write() const;
 
     // The sets that a slice refers to; null when they haven't come.

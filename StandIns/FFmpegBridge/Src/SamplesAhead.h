@@ -30,6 +30,8 @@ public:
     // As many of the later ones as the queue has room for.
     void Begin(PacketQueue& packets);
     void Drop() { mBegun.clear(); }
+    // Another decoder needs all parameter sets in front of its first sample.
+    void TakeSets(std::vector<uint8_t> sets) { mSets = std::move(sets); }
 
 private:
     SamplePacket MakePacket(std::span<const uint8_t> sets, std::span<const uint8_t> sample) const;

@@ -104,7 +104,6 @@ std::optional<Unit> UnitReader::Next() {
 
 std::span<const uint8_t> SetsBehindSlices(const UnitSyntax& syntax,
                                           std::span<const uint8_t> sample) {
-    constexpr int kVideoSet = 32; // of HEVC; the others refer to it
     constexpr size_t kStartCodeBytes = 3;
     const size_t lengthBytes = size_t(syntax.LengthBytes());
     const size_t bytesBefore =

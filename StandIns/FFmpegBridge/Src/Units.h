@@ -9,6 +9,8 @@ namespace FFmpegBridge {
 
 enum class UnitKind : uint8_t { SequenceSet, PictureSet, Slice, Other };
 
+constexpr int kVideoSet = 32; // HEVC's type of the sets that sequence sets refer to
+
 struct Unit {
     UnitKind kind = UnitKind::Other;
     int type = 0;                  // the standard's number

@@ -4,6 +4,7 @@
 #include "Film.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <random>
 
 using namespace FFmpegBridge;
@@ -404,6 +405,38 @@ TEST(DecodingOrderLosses, DoNotEndWithARefreshThatLacksItsFirstPicture) {
     EXPECT_GE(good, 16u);
 }
 
+// Takes out what stands in front of the slices.
+Bytes CutHeaders(VideoCodec codec, Bytes& sample) {
+    ptrdiff_t slice = 0;
+    StreamUnits units(codec, sample);
+    for (auto unit = units.Next(); unit->role != UnitRole::FirstSlice; unit = units.Next())
+        slice += ptrdiff_t(unit->bytes.size());
+    const Bytes headers(sample.begin(), sample.begin() + slice);
+    sample.erase(sample.begin(), sample.begin() + slice);
+    return headers;
+}
+
+// The decoder that has more threads is another one, which hasn't seen the only parameter sets.
+TEST(DecodingOrderSets, StayKnownWhenMorePicturesAreDecodedAtOnce) {
+    Film film = MakeFilm("-c:v libx265 -pix_fmt yuv420p -x265-params "
+                         "log-level=none:keyint=8:min-keyint=8:scenecut=0:open-gop=0",
+                         "ts");
+    for (size_t at = 1; at < film.samples.size(); ++at)
+        CutHeaders(VideoCodec::HEVC, film.samples[at].bytes);
+    std::vector<std::span<const uint8_t>> all;
+    for (const FilmSample& sample : film.samples)
+        all.emplace_back(sample.bytes);
+    const auto decoder = DecodingOrder::Open({.codec = film.codec});
+    for (size_t at = 0; at < all.size(); ++at) {
+        if (at == 2)
+            decoder->SetPictures(4);
+        const DecodedSample decoded = decoder->Decode(all[at], 0, std::span(all).subspan(at + 1));
+        ASSERT_TRUE(IsGood(decoded) && IsRight(film, film.samples[at], decoded)) << at;
+    }
+    const std::filesystem::directory_iterator threads("/proc/self/task");
+    EXPECT_GT(std::distance(begin(threads), end(threads)), 4);
+}
+
 // Hosts that cut a stream in front of slices leave there what belongs to the next one.
 TEST(DecodingOrderSets, MayEndTheSampleBefore) {
     constexpr const char* kCodings[][2] = {
@@ -416,12 +449,9 @@ TEST(DecodingOrderSets, MayEndTheSampleBefore) {
         const std::string codec = films[0].codec;
         Bytes& last = films[0].samples.back().bytes;
         Bytes& next = films[1].samples.front().bytes;
-        ptrdiff_t slice = 0;
-        StreamUnits units(codec == "hevc" ? VideoCodec::HEVC : VideoCodec::H264, next);
-        for (auto unit = units.Next(); unit->role != UnitRole::FirstSlice; unit = units.Next())
-            slice += ptrdiff_t(unit->bytes.size());
-        last.insert(last.end(), next.begin(), next.begin() + slice);
-        next.erase(next.begin(), next.begin() + slice);
+        const Bytes headers =
+            CutHeaders(codec == "hevc" ? VideoCodec::HEVC : VideoCodec::H264, next);
+        last.insert(last.end(), headers.begin(), headers.end());
         std::vector<std::span<const uint8_t>> all;
         for (const Film& film : films)
             for (const FilmSample& sample : film.samples)

@@ -26,6 +26,8 @@ DecodingOrder* DecoderInstance::SamplesInOrder(int pictures) {
     if (!mSamplesInOrder)
         mSamplesInOrder =
             DecodingOrder::Open({.codec = CodecName(mCodec), .threads = mThreads}, pictures);
+    else if (pictures != 1)
+        mSamplesInOrder->SetPictures(pictures);
     return mSamplesInOrder.get();
 }
 

@@ -20,8 +20,8 @@ public:
 
     // For samples that need no others. Null when libavcodec lacks the codec, as below.
     FFmpegBridge::Decoder* SingleSamples();
-    // For all others; there is none for MPEG-2. The first call says how many HEVC pictures are
-    // decoded side by side.
+    // For all others; there is none for MPEG-2. So many HEVC pictures are decoded side by side, or
+    // as many as before when that is 1.
     FFmpegBridge::DecodingOrder* SamplesInOrder(int pictures);
 
     void Flush();

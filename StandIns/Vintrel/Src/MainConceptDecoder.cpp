@@ -68,8 +68,8 @@ Samples MainConceptDecoder::State::CollectSamples() const {
     return {Sample(reinterpret_cast<const uint8_t*>(data), size)};
 }
 
-// As DecodingOrder takes them. Hosts go on as they begin: with runs of samples or with single ones,
-// where threads only cost time. So they do in small pictures.
+// As DecodingOrder takes them. Threads only cost time where samples come one by one, and in small
+// pictures.
 int MainConceptDecoder::State::PicturesAtOnce() const {
     constexpr size_t kShortRun = 6;
     constexpr int64_t kFewPixels = 640 * 360;
@@ -93,8 +93,11 @@ bool MainConceptDecoder::State::OpenSource() {
 }
 
 void MainConceptDecoder::State::BeginBuffer() {
-    if (std::exchange(isAtStart, false))
-        source->Begin(CollectSamples());
+    if (!std::exchange(isAtStart, false))
+        return;
+    if (!parameters.isIntraOnly) // many hosts ask for a single picture first
+        static_cast<DecoderInstance&>(*instance).SamplesInOrder(PicturesAtOnce());
+    source->Begin(CollectSamples());
 }
 
 const Picture* MainConceptDecoder::State::NextPicture() {

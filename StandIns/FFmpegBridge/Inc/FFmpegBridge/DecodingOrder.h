@@ -43,6 +43,9 @@ public:
     DecodedSample Decode(std::span<const uint8_t> sample, int64_t time = 0,
                          std::span<const std::span<const uint8_t>> later = {});
 
+    // Another number than Open's, from the next sample on that refers to none before it.
+    void SetPictures(int pictures);
+
     // The next sample comes from elsewhere. Parameter sets stay known. A new decoder begins like
     // this, too.
     void Flush();
