@@ -24,11 +24,8 @@ struct PendingFrame {
 
 bool IsIDR(const CodecSettings& settings, std::span<const uint8_t> sample) {
     const UnitSyntax syntax(settings.codec == "hevc", settings.extradata);
-    UnitReader units(syntax, sample);
-    std::optional<Unit> unit = units.Next();
-    while (unit && unit->kind != UnitKind::Slice)
-        unit = units.Next();
-    return unit && syntax.IsIDR(*unit);
+    const std::optional<Unit> slice = FirstSlice(syntax, sample);
+    return slice && syntax.IsIDR(*slice);
 }
 
 } // namespace

@@ -272,7 +272,8 @@ SampleContent SampleReader::ReadUnits(std::span<const uint8_t> sample, SampleHea
         ReadPicture(*unit, sample, recoveryPoint, header);
     while ((unit = units.Next()))
         mSets.Add(*unit);
-    if (const auto sets = SetsBehindSlices(mSyntax, sample); !sets.empty())
+    if (const auto sets = SetsBehindSlice(mSyntax, sample);
+        !sets.empty() && !FirstSlice(mSyntax, sets))
         mParser.Read(sets); // it stops at the first slice
     return SampleContent::Picture;
 }

@@ -39,8 +39,8 @@ bool SamplesAhead::IsNext(std::span<const uint8_t> sample) const {
     return mBegun.empty() || std::ranges::equal(sample, mBegun.front().sample);
 }
 
-// The decoder's threads hand on the sets that they know when their first slice begins: those behind
-// it come with the next sample.
+// The decoder's threads hand on the sets that they know when their first slice begins, and must not
+// change them any more: those behind it come with the next sample.
 SamplePacket SamplesAhead::MakePacket(std::span<const uint8_t> sets,
                                       std::span<const uint8_t> sample) const {
     std::vector<uint8_t> both;
@@ -55,8 +55,12 @@ SamplePacket SamplesAhead::MakePacket(std::span<const uint8_t> sets,
         return made;
     made.sample = {made.packet->data + sets.size(), sample.size()};
     if (mCodec->codec_id == AV_CODEC_ID_HEVC) {
-        made.nextSets = SetsBehindSlices(SyntaxOf(*mCodec), made.sample);
-        made.packet->size -= int(made.nextSets.size());
+        const UnitSyntax syntax = SyntaxOf(*mCodec);
+        const std::span<const uint8_t> behind = SetsBehindSlice(syntax, made.sample);
+        if (!behind.empty())
+            made.packet->size = int(behind.data() - made.packet->data);
+        if (!FirstSlice(syntax, behind)) // else the stream is damaged
+            made.nextSets = behind;
     }
     return made;
 }

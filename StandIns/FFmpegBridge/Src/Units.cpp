@@ -102,26 +102,31 @@ std::optional<Unit> UnitReader::Next() {
     return std::nullopt;
 }
 
-std::span<const uint8_t> SetsBehindSlices(const UnitSyntax& syntax,
-                                          std::span<const uint8_t> sample) {
+std::optional<Unit> FirstSlice(const UnitSyntax& syntax, std::span<const uint8_t> sample) {
+    UnitReader units(syntax, sample);
+    std::optional<Unit> unit = units.Next();
+    while (unit && unit->kind != UnitKind::Slice)
+        unit = units.Next();
+    return unit;
+}
+
+std::span<const uint8_t> SetsBehindSlice(const UnitSyntax& syntax,
+                                         std::span<const uint8_t> sample) {
     constexpr size_t kStartCodeBytes = 3;
     const size_t lengthBytes = size_t(syntax.LengthBytes());
     const size_t bytesBefore =
         (lengthBytes > 0 ? lengthBytes : kStartCodeBytes) + (syntax.IsHEVC() ? 2 : 1);
-    std::span<const uint8_t> sets;
     bool hasSlice = false;
     UnitReader units(syntax, sample);
     while (const std::optional<Unit> unit = units.Next()) {
-        if (unit->kind == UnitKind::Slice) {
-            hasSlice = true;
-            sets = {};
-        } else if (hasSlice && sets.empty() &&
-                   (unit->kind != UnitKind::Other ||
-                    (syntax.IsHEVC() && unit->type == kVideoSet))) {
-            sets = sample.subspan(size_t(unit->body.data() - sample.data()) - bytesBefore);
-        }
+        const bool isSet = unit->kind == UnitKind::SequenceSet ||
+                           unit->kind == UnitKind::PictureSet ||
+                           (syntax.IsHEVC() && unit->type == kVideoSet);
+        if (hasSlice && isSet)
+            return sample.subspan(size_t(unit->body.data() - sample.data()) - bytesBefore);
+        hasSlice |= unit->kind == UnitKind::Slice;
     }
-    return sets;
+    return {};
 }
 
 } // namespace FFmpegBridge

@@ -57,8 +57,9 @@ private:
     std::span<const uint8_t> mRest;
 };
 
-// From the first parameter set behind the slices on: some hosts end a sample with the next one's.
-std::span<const uint8_t> SetsBehindSlices(const UnitSyntax& syntax,
-                                          std::span<const uint8_t> sample);
+std::optional<Unit> FirstSlice(const UnitSyntax& syntax, std::span<const uint8_t> sample);
+
+// From the first parameter set behind a slice on: some hosts end a sample with the next one's.
+std::span<const uint8_t> SetsBehindSlice(const UnitSyntax& syntax, std::span<const uint8_t> sample);
 
 } // namespace FFmpegBridge

@@ -437,6 +437,30 @@ TEST(DecodingOrderSets, StayKnownWhenMorePicturesAreDecodedAtOnce) {
     EXPECT_GT(std::distance(begin(threads), end(threads)), 4);
 }
 
+// The decoder's next thread reads them while this one would write them.
+TEST(DecodingOrderSets, BetweenSlicesAreDamage) {
+    constexpr int kCopies = 2000;
+    const Film film = MakeFilm(
+        "-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:slices=3:keyint=1", "ts");
+    std::vector<Bytes> samples;
+    for (const FilmSample& sample : film.samples) {
+        StreamUnits units(VideoCodec::HEVC, sample.bytes);
+        Bytes set, bytes;
+        while (const auto unit = units.Next()) {
+            bytes.insert(bytes.end(), unit->bytes.begin(), unit->bytes.end());
+            if (unit->role == UnitRole::ParameterSet)
+                set.assign(unit->bytes.begin(), unit->bytes.end());
+            for (int copy = 0; unit->role == UnitRole::FirstSlice && copy < kCopies; ++copy)
+                bytes.insert(bytes.end(), set.begin(), set.end());
+        }
+        samples.push_back(bytes);
+    }
+    const std::vector<std::span<const uint8_t>> all(samples.begin(), samples.end());
+    const auto decoder = Open(film);
+    for (size_t at = 0; at < all.size(); ++at)
+        EXPECT_FALSE(IsGood(decoder->Decode(all[at], 0, std::span(all).subspan(at + 1)))) << at;
+}
+
 // Hosts that cut a stream in front of slices leave there what belongs to the next one.
 TEST(DecodingOrderSets, MayEndTheSampleBefore) {
     constexpr const char* kCodings[][2] = {
