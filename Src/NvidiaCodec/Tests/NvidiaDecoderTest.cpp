@@ -287,6 +287,24 @@ TEST_P(NvidiaDecoders, FieldsInSamplesOfTheirOwn) {
                 << "picture " << i << ", row " << y;
 }
 
+TEST_P(NvidiaDecoders, APictureIsWholeBehindALoneField) {
+    const FieldStream film = MakeFieldStream(3, LaterFields::IntraHalfDroppable);
+    VideoSettings settings;
+    settings.width = FieldStream::kWidth;
+    settings.height = FieldStream::kHeight;
+    // Lower fields that no later picture refers to: of a droppable picture, and before a first one.
+    for (const std::vector<size_t>& fields : {std::vector<size_t>{0, 1, 3, 4, 5}, {1, 0, 1}}) {
+        const auto decoder = Begin(settings, kPixelFormat_nv12);
+        const Frame frame(kPixelFormat_nv12, settings.width, settings.height);
+        Decode(*decoder, film.sets, frame);
+        for (const size_t field : fields)
+            Decode(*decoder, film.fields[field], frame);
+        EXPECT_EQ(completed, (std::vector<Completed>{{CodecErrorType::None, frame.Handle()}}));
+        const Bytes& expected = film.frames[fields.back() / 2];
+        EXPECT_TRUE(std::equal(frame.Row(0), frame.Row(0) + settings.width, expected.begin()));
+    }
+}
+
 TEST_P(NvidiaDecoders, SamplesWithoutAPicture) {
     const VideoSettings settings = SmallFilm(HEVC);
     const VideoSamples film = MakeVideoSamples(settings, 13, {.setsInKeySamples = false});

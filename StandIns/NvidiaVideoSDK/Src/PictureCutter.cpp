@@ -73,6 +73,7 @@ bool PictureCutter::FinishField(std::span<const uint8_t> field, const SampleHead
         mFields.insert(mFields.end(), field.begin(), field.end());
         mAreBoth = true;
     } else if (!isAgain) {
+        mFieldHeader.isReference &= !header.isIDR; // later pictures refer to none before it
         goesOn = EndField(callback);
         mFields.assign(field.begin(), field.end());
         mFieldHeader = header;

@@ -163,7 +163,9 @@ int CUvideoparser_st::Deliver(const CodedPicture& picture) {
     if (isFirst && !Announce(format) && mOwner.pfnDisplayPicture)
         return kStopped;
     std::span<const uint8_t> bytes = picture.bytes;
-    if (isFirst || picture.header.isKeyFrame || picture.needsSets) {
+    if (picture.isUnpaired && !picture.header.isReference)
+        bytes = {}; // the decoder would put the next picture's first field to it
+    if (isFirst || picture.header.isKeyFrame || picture.needsSets || bytes.empty()) {
         mPicture.clear();
         mCutter.AppendSets(mPicture);
         mPicture.insert(mPicture.end(), bytes.begin(), bytes.end());
