@@ -91,6 +91,8 @@ void CUvideoparser_st::ParseGroup(std::span<const uint8_t> group, int64_t time) 
     std::vector<SampleHeader> headers;
     const auto note = [&](const CodedPicture& picture) {
         headers.push_back(picture.header);
+        if (picture.isUnpaired) // a second field's number is often one more
+            headers.back().displayNumber &= ~1;
         return true;
     };
     PictureCutter reader(mCodec);

@@ -179,16 +179,20 @@ TEST(DisplayOrder, ARefusedPictureEndsTheGroup) {
     EXPECT_LE(viewer.shown.size(), 5u);
 }
 
-TEST(DisplayOrder, AFieldWithoutItsOtherOneIsMarked) {
-    const FieldStream film = MakeFieldStream(3);
-    std::vector<uint8_t> group = film.sets;
-    for (const size_t field : {0, 1, 2, 4, 5}) // the second picture has its upper field alone
-        group.insert(group.end(), film.fields[field].begin(), film.fields[field].end());
-    Viewer viewer;
-    viewer.Parse(group);
-    ASSERT_EQ(viewer.shown.size(), 3u);
-    for (size_t i = 0; i < 3; ++i) {
-        EXPECT_EQ(viewer.shown[i].repeatsFirstField, i == 1 ? -1 : 0);
-        EXPECT_FALSE(viewer.shown[i].isProgressive);
+TEST(DisplayOrder, AFieldWithoutItsOtherOneIsMarkedAndKeepsItsPlace) {
+    const FieldStream film = MakeFieldStream(4);
+    for (const size_t lost : {2, 3}) { // a field of the second picture
+        std::vector<uint8_t> group = film.sets;
+        for (size_t field = 0; field < film.fields.size(); ++field)
+            if (field != lost)
+                group.insert(group.end(), film.fields[field].begin(), film.fields[field].end());
+        Viewer viewer;
+        viewer.Parse(group);
+        ASSERT_EQ(viewer.shown.size(), 4u);
+        for (size_t i = 0; i < 4; ++i) {
+            EXPECT_EQ(viewer.shown[i].time, int64_t(i) * 27'000'000 / 30) << lost;
+            EXPECT_EQ(viewer.shown[i].repeatsFirstField, i == 1 ? -1 : 0);
+            EXPECT_FALSE(viewer.shown[i].isProgressive);
+        }
     }
 }
