@@ -48,7 +48,7 @@ protected:
 
     // Whether the sample's picture came. A wrong one fails the test.
     bool Decode(const GroupedFilm& film, size_t at) {
-        const FFmpegBridge::VideoSample& sample = film.stream.samples[at];
+        const TestFilms::VideoSample& sample = film.stream.samples[at];
         const Samples::Picture picture(mDecoder->Format(), film.settings.width,
                                        film.settings.height);
         if (mDecoder->Decode(sample.data, picture) != CodecErrorType::None)

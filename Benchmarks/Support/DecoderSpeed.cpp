@@ -1,14 +1,15 @@
 #include "DecoderSpeed.h"
 
 #include <FFmpegBridge/Decoder.h>
-#include <FFmpegBridge/VideoSamples.h>
 #include <Samples/Coding.h>
 #include <SpeedRatio.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <stdexcept>
 #include <string>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

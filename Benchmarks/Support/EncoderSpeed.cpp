@@ -1,12 +1,12 @@
 #include "EncoderSpeed.h"
 
-#include <FFmpegBridge/MovingPicture.h>
 #include <FFmpegBridge/Planes.h>
 #include <FFmpegBridge/VideoEncoder.h>
 #include <quoncore/config.h>
 #include <quoncore/filesupport.h>
 #include <Samples/Picture.h>
 #include <SpeedRatio.h>
+#include <TestFilms/MovingPicture.h>
 #include <Wendrix/EncoderManager.h>
 #include <Wendrix/EncodeSettings.h>
 #include <Wendrix/HwAccEncVideoCodecHelper.h>
@@ -19,6 +19,7 @@
 #include <vector>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using Wendrix::HwAccCodecType;
 
 namespace {

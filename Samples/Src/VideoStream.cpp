@@ -1,13 +1,14 @@
 #include "Samples/VideoStream.h"
 
 #include <FFmpegBridge/Planes.h>
-#include <FFmpegBridge/VideoSamples.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <stdexcept>
 
 namespace Samples {
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

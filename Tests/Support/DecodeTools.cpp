@@ -9,6 +9,7 @@
 #include <limits>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace DecodeTools {
 

@@ -4,8 +4,8 @@
 
 #include "CodecTest.h"
 
-#include <FFmpegBridge/VideoSamples.h>
 #include <Samples/Kind.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <span>
 
@@ -23,7 +23,7 @@ FFmpegBridge::VideoSettings WithFields(FFmpegBridge::VideoSettings film);
 Wendrix::CodecType TypeOf(FFmpegBridge::VideoCodec codec);
 
 using Samples::ToMemory;
-Wendrix::CompressedSamples ToSamples(std::span<const FFmpegBridge::VideoSample> samples);
+Wendrix::CompressedSamples ToSamples(std::span<const TestFilms::VideoSample> samples);
 
 // A host's frame as the bridge sees it.
 FFmpegBridge::PictureTarget ViewOf(const Samples::Picture& frame);
@@ -39,15 +39,15 @@ Bytes PlanesOf(const Samples::Picture& frame);
 double PSNR(const Bytes& a, const Bytes& b);
 
 // Every picture in display order, in such planes, by a program that knows nothing of runs.
-std::vector<Bytes> DecodeAlone(std::span<const FFmpegBridge::VideoSample> samples,
-                               const char* codec, int bits = 0);
-std::vector<Bytes> DecodeAlone(const FFmpegBridge::VideoSamples& stream,
+std::vector<Bytes> DecodeAlone(std::span<const TestFilms::VideoSample> samples, const char* codec,
+                               int bits = 0);
+std::vector<Bytes> DecodeAlone(const TestFilms::VideoSamples& stream,
                                FFmpegBridge::VideoCodec codec, int bits = 0);
 
 // A film whose pictures refer to other groups.
 struct GroupedFilm {
     FFmpegBridge::VideoSettings settings;
-    FFmpegBridge::VideoSamples stream;
+    TestFilms::VideoSamples stream;
     std::vector<Bytes> pictures; // in display order, by a program that got all samples
     std::vector<size_t> groups;  // where they begin, and the end
 

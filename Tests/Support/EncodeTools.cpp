@@ -62,7 +62,7 @@ HEVCEncodeSettings& HEVC(EncodeSettings& settings) {
 }
 
 FFmpegBridge::Picture DrawPicture(const EncodeSettings& settings, int number, int noise) {
-    return FFmpegBridge::DrawMovingPicture(
+    return TestFilms::DrawMovingPicture(
         {.format = Is10Bit(settings) ? FFmpegBridge::kP010 : FFmpegBridge::kNV12,
          .width = settings.mWidth,
          .height = settings.mHeight,

@@ -6,7 +6,7 @@
 #include "Wendrix/Encoder.h"
 #include "Wendrix/EncodeSettings.h"
 
-#include <FFmpegBridge/MovingPicture.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <map>
 

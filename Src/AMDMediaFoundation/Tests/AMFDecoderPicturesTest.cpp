@@ -1,9 +1,9 @@
 // Right pictures in the right frames.
 #include "DecoderTest.h"
 
-#include <FFmpegBridge/FieldStream.h>
 #include <FFmpegBridge/Planes.h>
 #include <FFmpegBridge/Scaler.h>
+#include <TestFilms/FieldStream.h>
 
 #include <Samples/FFmpegCodec.h>
 #include <Samples/MovingPicture.h>
@@ -13,6 +13,7 @@
 using namespace Wendrix;
 using namespace quonmediatypes;
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using enum VideoCodec;
 
 namespace {

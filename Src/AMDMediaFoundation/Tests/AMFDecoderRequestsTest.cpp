@@ -14,6 +14,7 @@
 using namespace Wendrix;
 using namespace quonmediatypes;
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using enum VideoCodec;
 using enum CodecErrorType;
 

@@ -11,6 +11,7 @@
 
 using namespace Wendrix;
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace std::chrono_literals;
 
 namespace {

@@ -76,7 +76,7 @@ protected:
                const quonmediatypes::PixelFormat& format = quonmediatypes::kPixelFormat_nv12) {
         mSettings = settings;
         mFormat = format;
-        mStream = FFmpegBridge::MakeVideoSamples(settings, pictures);
+        mStream = TestFilms::MakeVideoSamples(settings, pictures);
         ASSERT_EQ(mStream.fault, "");
         BeginDecoder(TypeOf(settings.codec));
     }
@@ -101,7 +101,7 @@ protected:
     Picture MakePicture() const { return {mFormat, mSettings.width, mSettings.height}; }
 
     FFmpegBridge::VideoSettings mSettings;
-    FFmpegBridge::VideoSamples mStream;
+    TestFilms::VideoSamples mStream;
     quonmediatypes::PixelFormat mFormat = quonmediatypes::kPixelFormat_nv12;
     std::shared_ptr<Wendrix::DecompressorBase> mDecoder;
     Answers mAnswers;

@@ -1,8 +1,8 @@
 #include "HardwareExport.h"
 
-#include <FFmpegBridge/MovingPicture.h>
 #include <PushPicture.h>
 #include <Tarvel/KPix.h>
+#include <TestFilms/MovingPicture.h>
 #include <ToolOutput.h>
 
 #include <fstream>
@@ -20,7 +20,7 @@ std::string NameOf(IHwAccEncVideoCodecHelper& helper) {
 }
 
 bool Push(IHwAccEncVideoCodecHelper& helper, const Export& film, int number) {
-    const auto picture = FFmpegBridge::DrawMovingPicture(
+    const auto picture = TestFilms::DrawMovingPicture(
         {.format = FFmpegBridge::kNV12, .width = film.width, .height = film.height}, number);
     return PushPicture(helper, picture.view) == 0;
 }

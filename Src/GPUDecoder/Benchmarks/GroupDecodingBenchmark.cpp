@@ -1,15 +1,16 @@
 // A group of pictures that are all asked for at once, until the last one is there, beside
 // libavcodec alone. Both have one thread for decoding: the stream has one slice a picture.
 #include <FFmpegBridge/Decoder.h>
-#include <FFmpegBridge/VideoSamples.h>
 #include <NvidiaVideoSDK/Machine.h>
 #include <Samples/GroupDecoding.h>
 #include <Session/HostSession.h>
 #include <SpeedRatio.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <stdexcept>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

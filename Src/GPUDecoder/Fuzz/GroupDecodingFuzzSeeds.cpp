@@ -1,9 +1,10 @@
 // Small groups: progressive, interlaced, with parameters that frames don't fit.
-#include <FFmpegBridge/VideoSamples.h>
 #include <SeedFiles.h>
+#include <TestFilms/VideoSamples.h>
 #include <Wendrix/Decoder.h>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 int main(int argc, char** argv) {
     if (argc != 2)

@@ -3,13 +3,13 @@
 #include "FailureTraces.h"
 
 #include <Dravik/SoftwareDevice.h>
-#include <FFmpegBridge/VideoSamples.h>
 #include <NvidiaVideoSDK/DecodeLibrary.h>
 #include <NvidiaVideoSDK/EncodeLibrary.h>
 #include <NvidiaVideoSDK/Machine.h>
 #include <quoncore/debug.h>
 #include <Samples/GroupDecoding.h>
 #include <Tarvel/GPUFrames.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <gmock/gmock.h>
 
@@ -101,7 +101,7 @@ TEST(DecoderCUDA, DecodesWithADriverThatTellsNoStatus) {
     DecoderCUDA decoder(Dravik::Detail::GetPrimaryDevice(Dravik::DeviceFramework::CUDA), library);
     ASSERT_EQ(decoder.Initialize(), 0);
 
-    const auto film = FFmpegBridge::MakeVideoSamples({.width = 64, .height = 48}, 1);
+    const auto film = TestFilms::MakeVideoSamples({.width = 64, .height = 48}, 1);
     const auto frame =
         Samples::AskForPicture(decoder, Samples::MakeGroup(film.samples[0].data, 64, 48), 0);
     Samples::WaitForPicture(frame);
@@ -113,7 +113,7 @@ TEST(DecoderCUDA, DecodesWithADriverThatTellsNoStatus) {
     const auto* const bytes = static_cast<const uint8_t*>(memory->GetDeviceAddress());
     view.planes = {bytes, bytes + 64 * 48};
     view.rowSteps = {64, 64};
-    EXPECT_EQ(FFmpegBridge::ReadPictureNumber(view), 0);
+    EXPECT_EQ(TestFilms::ReadPictureNumber(view), 0);
 }
 
 TEST(DecoderCUDA, NumbersPicturesByTheirTimes) {

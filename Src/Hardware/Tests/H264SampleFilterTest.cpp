@@ -1,13 +1,13 @@
 #include "Hardware/H264SampleFilter.h"
 
-#include <FFmpegBridge/FieldStream.h>
+#include <TestFilms/FieldStream.h>
 
 #include <gtest/gtest.h>
 
 #include <random>
 #include <vector>
 
-using namespace FFmpegBridge;
+using namespace TestFilms;
 using Wendrix::Hardware::H264SampleFilter;
 
 namespace {

@@ -11,7 +11,7 @@ TEST_F(VideoTest, WithoutItsModuleHEVCIsNeverReady) {
         constexpr auto kModule = Fennick::InstallableCodecID::HEVCDecoder;
         Fennick::SetDecoderInstallerEnabled(kModule, false);
         const auto stream =
-            FFmpegBridge::MakeVideoSamples(SmallFilm(FFmpegBridge::VideoCodec::HEVC), 1);
+            TestFilms::MakeVideoSamples(SmallFilm(FFmpegBridge::VideoCodec::HEVC), 1);
         const Bytes& sample = stream.samples.at(0).data;
         const Picture picture(quonmediatypes::kPixelFormat_nv12, kWidth, kHeight);
         for (const bool isInstalledMeanwhile : {false, true}) {

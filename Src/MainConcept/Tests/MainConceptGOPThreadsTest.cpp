@@ -10,7 +10,7 @@ TEST_F(VideoTest, RequestsAndCancelsTogether) {
     auto settings = SmallFilm(FFmpegBridge::VideoCodec::H264);
     settings.width = 96;
     settings.height = 64;
-    const auto stream = FFmpegBridge::MakeVideoSamples(settings, 12);
+    const auto stream = TestFilms::MakeVideoSamples(settings, 12);
     ASSERT_EQ(stream.fault, "");
     for (int round = 0; round < 3; ++round) {
         const auto shared = MakeDecoder(CodecType::H264);

@@ -10,6 +10,7 @@
 using namespace Wendrix;
 using namespace quonmediatypes;
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using enum VideoCodec;
 
 namespace {

@@ -7,6 +7,7 @@
 #include <quoncore/modules.h>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace Wendrix;
 using quonmediatypes::PixelFormat;
 

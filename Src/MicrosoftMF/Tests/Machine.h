@@ -19,7 +19,7 @@ struct TransformMachine {
 
 struct Film {
     FFmpegBridge::VideoSettings settings;
-    FFmpegBridge::VideoSamples stream;
+    TestFilms::VideoSamples stream;
 };
 Film MakeFilm(const FFmpegBridge::VideoSettings& settings, int pictures);
 

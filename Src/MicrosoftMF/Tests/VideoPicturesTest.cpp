@@ -1,14 +1,15 @@
 // Right pictures in the right frames.
 #include "Machine.h"
 
-#include <FFmpegBridge/MovingPicture.h>
 #include <FFmpegBridge/Planes.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <algorithm>
 #include <cstdlib>
 
 using namespace DecodeTools;
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace quonmediatypes;
 using Wendrix::CodecErrorType;
 using enum VideoCodec;

@@ -1,7 +1,7 @@
 #include "Machine.h"
 #include "Wendrix/HWDecoderLimits.h"
 
-#include <FFmpegBridge/MovingPicture.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <quoncore/threads.h>
 #include <quoncore/utility.h>
@@ -13,6 +13,7 @@
 
 using namespace DecodeTools;
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace Wendrix;
 using quonmediatypes::kPixelFormat_nv12;
 using enum CodecErrorType;

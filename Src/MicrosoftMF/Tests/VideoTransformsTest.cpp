@@ -4,14 +4,15 @@
 #include "Wendrix/HWDecoderLimits.h"
 
 #include <Direct3D11/Machine.h>
-#include <FFmpegBridge/MovingPicture.h>
 #include <MediaFoundation/Transforms.h>
 #include <quoncore/modules.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <gmock/gmock.h>
 
 using namespace DecodeTools;
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace quonmediatypes;
 using namespace Wendrix;
 using testing::HasSubstr;

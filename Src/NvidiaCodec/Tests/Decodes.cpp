@@ -5,6 +5,7 @@
 namespace Decodes {
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace Wendrix;
 
 DecoderTest::DecoderTest(const SDKGeneration& wanted)

@@ -51,7 +51,7 @@ protected:
 
     // Each sample into the frame at its place.
     Wendrix::CodecErrorType Decode(Wendrix::NvidiaDecoder& decoder,
-                                   std::span<const FFmpegBridge::VideoSample> samples,
+                                   std::span<const TestFilms::VideoSample> samples,
                                    const std::vector<KPixHand>& frames);
     Wendrix::CodecErrorType Decode(Wendrix::NvidiaDecoder& decoder, std::span<const uint8_t> sample,
                                    const Frame& frame);

@@ -39,7 +39,7 @@ protected:
         ASSERT_EQ(film.size(), size * size_t(pictures));
         for (int i = 0; i < pictures; ++i) {
             auto* const pixels = const_cast<uint8_t*>(film.data()) + size * size_t(i);
-            EXPECT_EQ(FFmpegBridge::ReadPictureNumber(
+            EXPECT_EQ(TestFilms::ReadPictureNumber(
                           FFmpegBridge::LayOutPicture(format, width, height, pixels)),
                       i);
         }

@@ -2,8 +2,8 @@
 
 #include "Wendrix/HWDecoderLimits.h"
 
-#include <FFmpegBridge/FieldStream.h>
-#include <FFmpegBridge/MovingPicture.h>
+#include <TestFilms/FieldStream.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <gmock/gmock.h>
 
@@ -14,6 +14,7 @@
 
 using namespace Decodes;
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace quonmediatypes;
 using namespace Wendrix;
 using enum VideoCodec;

@@ -21,9 +21,9 @@ struct NvidiaDecoderThreads : DecoderTest {
 TEST_F(NvidiaDecoderThreads, AsManyOpenAsTheCardTakes) {
     constexpr int kDecoders = 30, kPlaces = 18, kRounds = 3;
     const FFmpegBridge::VideoSettings settings = SmallFilm(FFmpegBridge::VideoCodec::H264);
-    const FFmpegBridge::VideoSamples film = MakeVideoSamples(settings, 3);
+    const TestFilms::VideoSamples film = TestFilms::MakeVideoSamples(settings, 3);
     CompressedSamples samples;
-    for (const FFmpegBridge::VideoSample& sample : film.samples)
+    for (const TestFilms::VideoSample& sample : film.samples)
         samples.push_back(ToMemory(sample.data));
     for (int round = 0; round < kRounds; ++round) {
         std::atomic<int> open = 0, pictures = 0;

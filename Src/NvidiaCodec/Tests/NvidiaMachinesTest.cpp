@@ -109,7 +109,7 @@ CodecErrorType DecodeAPicture(DecompressorBase& decoder,
     const bool isDeep = format.Depth() == quonmediatypes::SampleDepth::Bits10;
     FFmpegBridge::VideoSettings settings = SmallFilm(FFmpegBridge::VideoCodec::H264);
     settings.bits = isDeep ? 10 : 8;
-    const auto film = FFmpegBridge::MakeVideoSamples(settings, 1);
+    const auto film = TestFilms::MakeVideoSamples(settings, 1);
     const CodecErrorType begun = decoder.BeginDecompression(kWidth, kHeight, format, {}, {});
     if (begun != CodecErrorType::None)
         return begun;

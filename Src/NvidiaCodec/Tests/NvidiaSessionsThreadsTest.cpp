@@ -15,8 +15,8 @@ using quonmediatypes::kPixelFormat_nv12;
 namespace {
 
 struct Film {
-    FFmpegBridge::VideoSamples samples =
-        FFmpegBridge::MakeVideoSamples(SmallFilm(FFmpegBridge::VideoCodec::H264), 12);
+    TestFilms::VideoSamples samples =
+        TestFilms::MakeVideoSamples(SmallFilm(FFmpegBridge::VideoCodec::H264), 12);
     std::vector<Bytes> pictures = DecodeAlone(samples, FFmpegBridge::VideoCodec::H264);
 };
 
@@ -29,7 +29,7 @@ void DecodeAgainAndAgain(const Film& film, std::atomic<int>& count, const std::s
                             CodecErrorType::None)
             continue;
         size_t right = 0;
-        for (const FFmpegBridge::VideoSample& sample : film.samples.samples) {
+        for (const TestFilms::VideoSample& sample : film.samples.samples) {
             const Samples::Picture frame(kPixelFormat_nv12, kWidth, kHeight);
             if (decoder->DecompressPixelsMultipleSamplesAsync(
                     {}, ToSamples({&sample, 1}), kWidth, kHeight, kPixelFormat_nv12,

@@ -4,7 +4,7 @@
 #include "AMFRuntime/Installation.h"
 
 #include <Calls/Calls.h>
-#include <FFmpegBridge/VideoSamples.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <gmock/gmock.h>
 
@@ -13,6 +13,7 @@
 
 using namespace amf;
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

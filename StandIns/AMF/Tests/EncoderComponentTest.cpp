@@ -3,7 +3,7 @@
 #include <AMF/FactoryHelper.h>
 #include <AMFRuntime/Installation.h>
 #include <Calls/Calls.h>
-#include <FFmpegBridge/MovingPicture.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <gmock/gmock.h>
 
@@ -38,7 +38,7 @@ protected:
     }
 
     AMFResult Submit(int64_t stamp) {
-        const auto picture = FFmpegBridge::DrawMovingPicture(
+        const auto picture = TestFilms::DrawMovingPicture(
             {.format = FFmpegBridge::kNV12, .width = kWidth, .height = kHeight}, int(stamp));
         AMFRef<AMFSurface> surface;
         context->CreateSurfaceFromHostNative(AMF_SURFACE_NV12, kWidth, kHeight, kWidth, kHeight,

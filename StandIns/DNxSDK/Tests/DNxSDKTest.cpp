@@ -2,8 +2,8 @@
 #include <Calls/Calls.h>
 #include <DNxSDK/DNxSDK.h>
 #include <FFmpegBridge/Decoder.h>
-#include <FFmpegBridge/MovingPicture.h>
 #include <FFmpegBridge/Planes.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -14,6 +14,7 @@
 #include <vector>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using Bytes = std::vector<uint8_t>;
 
 namespace {

@@ -1,7 +1,7 @@
 // What the bridge costs: an HD film of 15 Mbit/s through both its decoders, beside libavcodec alone
 // with the same threads.
 #include "FFmpegBridge/DecodingOrder.h"
-#include "FFmpegBridge/VideoSamples.h"
+#include "TestFilms/VideoSamples.h"
 
 #include "SpeedRatio.h"
 
@@ -12,6 +12,7 @@ extern "C" {
 #include <cstring>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

@@ -1,9 +1,9 @@
 // The bridge's own cost: encoding from two planes, as graphics cards get their pictures, beside
 // libavcodec alone with the same settings and with pictures in the encoder's layout.
 
-#include "FFmpegBridge/MovingPicture.h"
 #include "FFmpegBridge/VideoEncoder.h"
 #include "SpeedRatio.h"
+#include "TestFilms/MovingPicture.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -11,6 +11,7 @@ extern "C" {
 }
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

@@ -1,11 +1,12 @@
 // One short film of each codec and form.
-#include "FFmpegBridge/VideoSamples.h"
+#include "TestFilms/VideoSamples.h"
 
 #include "ToolOutput.h"
 
 #include <fstream>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

@@ -1,11 +1,12 @@
 #include "FFmpegBridge/DecodingOrder.h"
-#include "FFmpegBridge/FieldStream.h"
+#include "TestFilms/FieldStream.h"
 
 #include "Film.h"
 
 #include <algorithm>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

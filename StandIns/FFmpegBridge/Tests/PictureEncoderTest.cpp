@@ -1,11 +1,12 @@
 #include "FFmpegBridge/PictureEncoder.h"
 
 #include "FFmpegBridge/Decoder.h"
-#include "FFmpegBridge/MovingPicture.h"
+#include "TestFilms/MovingPicture.h"
 
 #include <gtest/gtest.h>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 TEST(PictureEncoder, EveryPictureComesAtOnce) {
     const struct {

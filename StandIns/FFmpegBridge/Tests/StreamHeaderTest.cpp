@@ -1,12 +1,13 @@
 #include "FFmpegBridge/StreamHeader.h"
-#include "FFmpegBridge/FieldStream.h"
-#include "FFmpegBridge/FrameStream.h"
+#include "TestFilms/FieldStream.h"
+#include "TestFilms/FrameStream.h"
 
 #include "Film.h"
 
 #include <algorithm>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

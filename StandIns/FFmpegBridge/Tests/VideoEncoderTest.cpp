@@ -1,8 +1,8 @@
 #include "FFmpegBridge/VideoEncoder.h"
 
-#include "FFmpegBridge/MovingPicture.h"
 #include "FFmpegBridge/Planes.h"
 #include "StreamFile.h"
+#include "TestFilms/MovingPicture.h"
 
 #include <cmath>
 #include <csignal>
@@ -13,6 +13,7 @@
 #include <sys/resource.h>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using testing::ElementsAreArray;
 
 namespace {

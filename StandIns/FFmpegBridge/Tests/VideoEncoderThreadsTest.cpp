@@ -1,10 +1,11 @@
 #include "FFmpegBridge/Decoder.h"
-#include "FFmpegBridge/VideoSamples.h"
+#include "TestFilms/VideoSamples.h"
 
 #include <gtest/gtest.h>
 #include <thread>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "FFmpegBridge/VideoSamples.h"
+#include "TestFilms/VideoSamples.h"
 
 #include "FFmpegBridge/Decoder.h"
 #include "FFmpegBridge/Planes.h"
@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

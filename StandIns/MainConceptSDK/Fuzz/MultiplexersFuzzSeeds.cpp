@@ -2,9 +2,10 @@
 #include "SeedFiles.h"
 #include "ToolOutput.h"
 
-#include <FFmpegBridge/VideoSamples.h>
+#include <TestFilms/VideoSamples.h>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 int main(int count, char** arguments) {
     if (count != 2)

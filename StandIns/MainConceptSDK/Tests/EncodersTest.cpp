@@ -13,6 +13,7 @@
 #include <sstream>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 h264_v_settings SmallH264() {
     h264_v_settings settings;

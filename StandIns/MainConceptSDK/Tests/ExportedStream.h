@@ -7,7 +7,7 @@
 #include <MainConceptSDK/H264Encoder.h>
 #include <MainConceptSDK/HEVCEncoder.h>
 
-#include <FFmpegBridge/MovingPicture.h>
+#include <TestFilms/MovingPicture.h>
 
 // 320 × 180 at 25 pictures a second, 500 kbit/s; the fields take turns with the top one first.
 h264_v_settings SmallH264();

@@ -5,9 +5,9 @@
 #include <MainConceptSDK/MPEG2Muxer.h>
 
 #include <Calls/Calls.h>
-#include <FFmpegBridge/FieldStream.h>
 #include <FFmpegBridge/StreamUnits.h>
 #include <gtest/gtest.h>
+#include <TestFilms/FieldStream.h>
 #include <ToolOutput.h>
 
 #include <algorithm>
@@ -397,7 +397,7 @@ TEST_F(ContainerTest, FilesSayHowPicturesAreShown) {
 }
 
 TEST_F(ContainerTest, TwoFieldsMakeOneSample) {
-    const FFmpegBridge::FieldStream stream = FFmpegBridge::MakeFieldStream(6);
+    const TestFilms::FieldStream stream = TestFilms::MakeFieldStream(6);
     Bytes bytes = stream.sets, pictures;
     for (const Bytes& field : stream.fields)
         bytes.insert(bytes.end(), field.begin(), field.end());

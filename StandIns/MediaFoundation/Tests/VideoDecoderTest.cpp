@@ -2,15 +2,16 @@
 
 #include <Calls/Calls.h>
 #include <FFmpegBridge/Decoder.h>
-#include <FFmpegBridge/MovingPicture.h>
 #include <FFmpegBridge/Planes.h>
-#include <FFmpegBridge/VideoSamples.h>
+#include <TestFilms/MovingPicture.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <gmock/gmock.h>
 
 #include <map>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace MediaFoundation;
 
 namespace {

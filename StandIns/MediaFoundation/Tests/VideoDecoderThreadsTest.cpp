@@ -1,13 +1,14 @@
 #include "VideoClient.h"
 
 #include <Calls/Calls.h>
-#include <FFmpegBridge/MovingPicture.h>
-#include <FFmpegBridge/VideoSamples.h>
+#include <TestFilms/MovingPicture.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <future>
 #include <thread>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace MediaFoundation;
 
 namespace {

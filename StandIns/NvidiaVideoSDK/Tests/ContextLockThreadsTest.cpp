@@ -3,7 +3,7 @@
 
 #include <Calls/Calls.h>
 #include <Dravik/Device.h>
-#include <FFmpegBridge/VideoSamples.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <gmock/gmock.h>
 
@@ -45,7 +45,7 @@ TEST_F(ContextLock, GivesItsDecodersTheirContext) {
     info.vidLock = lock;
     ASSERT_EQ(cuvidCreateDecoder(&decoder, &info), CUDA_SUCCESS);
 
-    const auto film = FFmpegBridge::MakeVideoSamples({.width = 64, .height = 48}, 1);
+    const auto film = TestFilms::MakeVideoSamples({.width = 64, .height = 48}, 1);
     const std::vector<uint8_t>& sample = film.samples[0].data;
     CUVIDPICPARAMS picture{.pBitstreamData = sample.data(),
                            .nBitstreamDataLen = uint32_t(sample.size())};

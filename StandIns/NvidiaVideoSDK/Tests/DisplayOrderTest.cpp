@@ -1,9 +1,9 @@
 // A parser that tells when pictures are shown.
 #include "NvidiaVideoSDK/nvcuvid.h"
 
-#include <FFmpegBridge/FieldStream.h>
-#include <FFmpegBridge/FrameStream.h>
-#include <FFmpegBridge/VideoSamples.h>
+#include <TestFilms/FieldStream.h>
+#include <TestFilms/FrameStream.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <gmock/gmock.h>
 
@@ -12,6 +12,7 @@
 #include <set>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

@@ -1,14 +1,15 @@
 #include "NvidiaVideoSDK/nvcuvid.h"
 
 #include <Calls/Calls.h>
-#include <FFmpegBridge/FieldStream.h>
-#include <FFmpegBridge/VideoSamples.h>
+#include <TestFilms/FieldStream.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <gmock/gmock.h>
 
 #include <algorithm>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

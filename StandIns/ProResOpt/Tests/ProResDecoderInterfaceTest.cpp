@@ -1,9 +1,9 @@
 // Every layout and size beside FFmpeg's decoder, and what damage leaves.
 #include <FFmpegBridge/Decoder.h>
-#include <FFmpegBridge/MovingPicture.h>
 #include <FFmpegBridge/PictureEncoder.h>
 #include <FFmpegBridge/Planes.h>
 #include <ProResOpt/ProResDecoderInterface.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <gtest/gtest.h>
 
@@ -12,6 +12,7 @@
 #include <vector>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using Bytes = std::vector<uint8_t>;
 using Coding = ProResDecoderInterface::ColorCoding;
 using Target = ProResDecoderInterface::OptimizationTarget;

@@ -1,8 +1,8 @@
 #include <Calls/Calls.h>
-#include <FFmpegBridge/MovingPicture.h>
 #include <FFmpegBridge/PictureEncoder.h>
 #include <ProResOpt/ProResDecoderInterface.h>
 #include <quoncore/config.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <gtest/gtest.h>
 
@@ -18,6 +18,7 @@ constexpr int kWidth = 320, kHeight = 180;
 
 Bytes Encode(int number) {
     using namespace FFmpegBridge;
+    using namespace TestFilms;
     const PictureFormat format = PlanarYCbCr(ChromaSampling::Half422, 10);
     std::string reason;
     const auto encoder = PictureEncoder::Open(

@@ -5,7 +5,7 @@
 #include "TexturePool.h"
 
 #include <FFmpegBridge/Picture.h>
-#include <FFmpegBridge/VideoSamples.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <span>
 #include <vector>

@@ -3,8 +3,8 @@
 
 #include <Calls/Calls.h>
 #include <FFmpegBridge/Decoder.h>
-#include <FFmpegBridge/FieldStream.h>
 #include <FFmpegBridge/Planes.h>
+#include <TestFilms/FieldStream.h>
 
 #include <gmock/gmock.h>
 
@@ -12,6 +12,7 @@
 #include <map>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace VPLRuntime;
 
 namespace {

@@ -3,15 +3,16 @@
 
 #include <Calls/Calls.h>
 #include <FFmpegBridge/Decoder.h>
-#include <FFmpegBridge/MovingPicture.h>
 #include <FFmpegBridge/Planes.h>
 #include <FFmpegBridge/StreamHeader.h>
 #include <FFmpegBridge/VideoDescription.h>
 #include <FFmpegBridge/VideoEncoder.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <gtest/gtest.h>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace VPLRuntime;
 
 namespace {

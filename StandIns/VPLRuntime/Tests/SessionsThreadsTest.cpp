@@ -9,6 +9,7 @@
 #include <thread>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Vintrel/MainConceptDecoder.h"
 
 #include <Calls/Calls.h>
-#include <FFmpegBridge/VideoSamples.h>
+#include <TestFilms/VideoSamples.h>
 
 #include <gtest/gtest.h>
 
@@ -66,7 +66,7 @@ TEST_F(MainConceptDecoderPoolTest, LendsNothingToUnnumberedClips) {
 // A picture of the clip before would be the worst of answers.
 TEST_F(MainConceptDecoderPoolTest, InstancesForgetTheirSamples) {
     const FFmpegBridge::VideoSettings settings{.width = 64, .height = 48};
-    const auto stream = FFmpegBridge::MakeVideoSamples(settings, 3);
+    const auto stream = TestFilms::MakeVideoSamples(settings, 3);
     ASSERT_EQ(stream.fault, "");
     const auto decode = [&](MainConceptDecoder& decoder, size_t sample) {
         decoder.SetCompressedBuffer(

@@ -1,7 +1,7 @@
 #include "FileEncoder.h"
 
-#include <FFmpegBridge/MovingPicture.h>
 #include <quoncore/filesupport.h>
+#include <TestFilms/MovingPicture.h>
 #include <ToolOutput.h>
 
 #include <gtest/gtest.h>
@@ -29,11 +29,11 @@ std::shared_ptr<Settings> MakeSettings(const std::filesystem::path& path) {
 }
 
 int32_t Push(FileEncoder& encoder, int number, bool is10Bit) {
-    const auto picture = FFmpegBridge::DrawMovingPicture(
-        {.format = is10Bit ? FFmpegBridge::kP010 : FFmpegBridge::kNV12,
-         .width = kWidth,
-         .height = kHeight},
-        number);
+    const auto picture =
+        TestFilms::DrawMovingPicture({.format = is10Bit ? FFmpegBridge::kP010 : FFmpegBridge::kNV12,
+                                      .width = kWidth,
+                                      .height = kHeight},
+                                     number);
     return encoder.PushSingleFrame(picture.view.planes[0], int32_t(picture.view.rowSteps[0]),
                                    kWidth, kHeight);
 }

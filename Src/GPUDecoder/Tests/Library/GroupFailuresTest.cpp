@@ -4,6 +4,7 @@
 #include <random>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

@@ -16,9 +16,9 @@ using Tarvel::VideoFrameRef;
 // A part of a film, with what another program makes of the whole.
 struct Group {
     FFmpegBridge::VideoSettings settings;
-    std::vector<FFmpegBridge::VideoSample> samples; // in decoding order
-    std::vector<Bytes> pictures;                    // in display order, in planes
-    int64_t first = 0;                              // its first picture's number in the film
+    std::vector<TestFilms::VideoSample> samples; // in decoding order
+    std::vector<Bytes> pictures;                 // in display order, in planes
+    int64_t first = 0;                           // its first picture's number in the film
 
     // Every picture, coded as it is now, in a video of this name.
     VideoFrameRef

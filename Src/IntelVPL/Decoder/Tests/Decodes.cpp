@@ -3,14 +3,15 @@
 #include "IntelVPL/Decoder/SurfacePool.h"
 #include "Wendrix/HWDecoderLimits.h"
 
-#include <FFmpegBridge/MovingPicture.h>
 #include <FFmpegBridge/Planes.h>
 #include <Plexar/Format.h>
 #include <quoncore/debug.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <cstring>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace Wendrix;
 using quonmediatypes::SampleLayout;
 

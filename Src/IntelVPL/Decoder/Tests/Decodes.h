@@ -28,7 +28,7 @@ inline const Road kRoads[]{
 
 struct Film {
     FFmpegBridge::VideoSettings settings;
-    FFmpegBridge::VideoSamples stream;
+    TestFilms::VideoSamples stream;
     std::vector<FFmpegBridge::Picture> pictures; // as they were, in display order
 };
 // Lossless unless the settings say otherwise.

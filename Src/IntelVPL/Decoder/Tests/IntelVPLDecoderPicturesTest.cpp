@@ -1,12 +1,13 @@
 // Right pictures in the right frames, on every road from the GPU to the host.
 #include "Decodes.h"
 
-#include <FFmpegBridge/FieldStream.h>
 #include <FFmpegBridge/Planes.h>
+#include <TestFilms/FieldStream.h>
 
 #include <algorithm>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace quonmediatypes;
 using Wendrix::CodecErrorType;
 using enum VideoCodec;

@@ -1,6 +1,6 @@
 #include "Decodes.h"
 
-#include <FFmpegBridge/MovingPicture.h>
+#include <TestFilms/MovingPicture.h>
 
 #include <quoncore/threads.h>
 #include <quoncore/utility.h>
@@ -11,6 +11,7 @@
 #include <thread>
 
 using namespace FFmpegBridge;
+using namespace TestFilms;
 using namespace quonmediatypes;
 using namespace Wendrix;
 using namespace std::chrono_literals;

@@ -9,6 +9,7 @@
 
 using namespace Wendrix;
 using namespace FFmpegBridge;
+using namespace TestFilms;
 
 namespace {
 

@@ -1,0 +1,344 @@
+#include "FFmpegBridge/DecodingOrder.h"
+
+#include "Decoding/PacketQueue.h"
+#include "Decoding/SamplesAhead.h"
+#include "Decoding/WrittenBlocks.h"
+#include "Headers/Recovery.h"
+#include "Headers/SampleReader.h"
+#include "Pictures/Frames.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+namespace FFmpegBridge {
+namespace {
+
+// A picture whose memory is there.
+struct PendingFrame {
+    KeptBuffer buffer;
+    SampleHeader header;
+    bool lacksReferences = false;
+    bool isBuiltOnLost = false;
+};
+
+bool IsIDR(const CodecSettings& settings, std::span<const uint8_t> sample) {
+    const UnitSyntax syntax(settings.codec == "hevc", settings.extradata);
+    const std::optional<Unit> slice = FirstSlice(syntax, sample);
+    return slice && syntax.IsIDR(*slice);
+}
+
+} // namespace
+
+struct DecodingOrder::Context {
+    Context(const CodecSettings& opened, int atOnce)
+        : settings(opened), pictures(atOnce), nextPictures(atOnce), reader(opened) {}
+
+    bool OpenCodec(int atOnce);
+    void ChangePictures(std::span<const uint8_t> sample);
+    KeptBuffer TakeOwnBuffer();
+    void Restart();
+    void Flush();
+    void EndLeading(const SampleHeader& header);
+    void Spoil();
+    void RenewCodec();
+    bool Send(const AVPacket& packet);
+    bool SendPicture(const AVPacket& packet, const SampleHeader& header);
+    bool HasFilledGaps() const;
+    bool IsMixed(const SampleHeader& header) const;
+    bool IsLast(std::span<const uint8_t> sample) const;
+    DecodedSample Decode(SamplePacket sample);
+    DecodedSample DecodePicture(const AVPacket& packet, const SampleHeader& header);
+    DecodedSample TakePicture(PendingFrame picture, bool isTaken);
+    DecodedSample Finish(PendingFrame pending);
+
+    const CodecSettings settings;
+    int pictures; // that are decoded side by side
+    int nextPictures;
+    SampleReader reader;
+    Recovery recovery;
+    bool isSpoiled = false; // it recovers from a lost or damaged reference, not from a jump
+    bool isBroken = false;  // the last picture, not only what it refers to
+    std::vector<KeptBuffer> buffers; // that the last packet asked for
+    PendingFrame firstField;         // until the second one has come
+    SamplePacket lastSample;         // that had a picture, and what became of it
+    DecodedSample last;
+    // Of HEVC: the last key picture's number, if that is right, while what follows is shown before
+    // it.
+    std::optional<int> leadingEnd;
+    SamplesAhead samplesAhead{codec};
+    PacketQueue packets{codec};
+    CodecContextOwner codec; // goes first: its threads use the queue
+};
+
+bool DecodingOrder::Context::OpenCodec(int atOnce) {
+    CodecContextOwner next = MakeDecoderContext(settings);
+    if (!next)
+        return false;
+    packets.Prepare(*next, atOnce);
+    if (avcodec_open2(next.get(), nullptr, nullptr) < 0)
+        return false;
+    codec = std::move(next);
+    return true;
+}
+
+// Another decoder knows the parameter sets, but no earlier pictures.
+void DecodingOrder::Context::ChangePictures(std::span<const uint8_t> sample) {
+    if (pictures == nextPictures || (lastSample.packet && !IsIDR(settings, sample)))
+        return;
+    Flush();
+    if (OpenCodec(nextPictures))
+        samplesAhead.TakeSets(reader.Sets().Write());
+    pictures = nextPictures;
+}
+
+// Nothing from before the next key picture is needed any more.
+void DecodingOrder::Context::Restart() {
+    packets.Restart();
+    firstField = {};
+    recovery.Restart();
+    isSpoiled = false;
+    leadingEnd.reset();
+}
+
+void DecodingOrder::Context::Flush() {
+    Restart();
+    packets.Drop(); // not before the decoder's threads have stopped
+    samplesAhead.Drop();
+    reader.Restart();
+    lastSample = {};
+    last = {};
+}
+
+// What is shown after a key picture refers neither to samples before it nor to pictures that are
+// shown before it. So a loss among these ends with them.
+void DecodingOrder::Context::EndLeading(const SampleHeader& header) {
+    if (!leadingEnd || (!header.isKeyFrame && header.displayNumber < *leadingEnd))
+        return;
+    leadingEnd.reset();
+    if (header.isKeyFrame || !isSpoiled)
+        return;
+    isSpoiled = false;
+    recovery.End();
+    reader.GetReferences().TrustAll();
+}
+
+// A reference is lost or damaged.
+void DecodingOrder::Context::Spoil() {
+    if (recovery.IsWaiting())
+        return;
+    recovery.Restart();
+    isSpoiled = true;
+    if (codec->codec_id != AV_CODEC_ID_H264) // any later picture may refer to it
+        reader.GetReferences().Restart();
+}
+
+// Behind a broken picture. All references are lost with the old one.
+void DecodingOrder::Context::RenewCodec() {
+    if (codec->codec_id != AV_CODEC_ID_H264 || reader.HasArithmeticCoding())
+        return;
+    Renew(codec, reader.Sets().Write());
+    reader.Restart();
+    Spoil();
+}
+
+bool DecodingOrder::Context::Send(const AVPacket& packet) {
+    buffers.clear();
+    packets.Begin(packet);
+    samplesAhead.Begin(packets);
+    DecodedPacket decoded = packets.Finish();
+    buffers = std::move(decoded.buffers);
+    return decoded.isTaken;
+}
+
+// HEVC's decoder makes up references that it misses, each in memory of its own, and doesn't say so.
+bool DecodingOrder::Context::HasFilledGaps() const {
+    return buffers.size() > 1 && codec->codec_id == AV_CODEC_ID_HEVC;
+}
+
+// The decoder puts any two fields together. Only a picture's first one needs memory.
+bool DecodingOrder::Context::IsMixed(const SampleHeader& header) const {
+    return header.isSingleField && header.isSecondField != buffers.empty();
+}
+
+// Pictures that are shown before a key picture refer to those before it. When these aren't there,
+// or not right, the decoder has to begin with the key picture. H.264's chooses its scans only when
+// it begins.
+bool DecodingOrder::Context::SendPicture(const AVPacket& packet, const SampleHeader& header) {
+    const bool mayFollow = header.isKeyFrame && !header.isIDR;
+    if ((mayFollow && (header.isBehindCut || isSpoiled)) || reader.ChangesScans())
+        Restart();
+    const bool isTaken = Send(packet);
+    if (header.type == PictureType::I && IsMixed(header)) { // with a field whose other one is lost
+        Restart();
+        if (!header.isKeyFrame) // later pictures may refer to those before it
+            reader.GetReferences().SpoilFormer();
+        return Send(packet);
+    }
+    if (!reader.HasLostReference() && !HasFilledGaps())
+        return isTaken;
+    if (mayFollow && !recovery.IsWaiting()) {
+        Restart();
+        return Send(packet);
+    }
+    if (recovery.MayLeaveOut(header) && !reader.IsInDisplayOrder())
+        reader.GetReferences().TrustAll();
+    else if (!mayFollow)
+        Spoil();
+    return isTaken;
+}
+
+// In place of lost references the decoder asks for more: H.264 before its own picture, the others
+// after it.
+KeptBuffer DecodingOrder::Context::TakeOwnBuffer() {
+    if (buffers.empty())
+        return {};
+    const bool isLast = codec->codec_id == AV_CODEC_ID_H264;
+    KeptBuffer own = std::move(isLast ? buffers.back() : buffers.front());
+    buffers.clear();
+    return own;
+}
+
+DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) {
+    const SampleHeader& header = pending.header;
+    FrameOwner frame = std::move(pending.buffer.frame);
+    frame->decode_error_flags = pending.buffer.record->decode_error_flags;
+    frame->interlaced_frame = HasFieldRows(*codec, *pending.buffer.record);
+    const size_t mostLeft = frame->crop_right, mostTop = frame->crop_bottom;
+    const bool isIncomplete =
+        HasUnwrittenBlocks(*frame, frame->width, frame->height, pending.buffer.mark);
+    DecodedSample sample{SampleResult::Picture, TakeFrame(std::move(frame))};
+    Picture& picture = sample.picture;
+    if (!picture.memory)
+        return {SampleResult::Damaged, {}};
+    picture.isDamaged |= isIncomplete;
+    if (picture.isDamaged)
+        recovery.BreakRefresh();
+    isBroken = picture.isDamaged;
+    picture.isDamaged |= pending.isBuiltOnLost;
+    picture.type = header.type;
+    picture.isKeyFrame = header.isKeyFrame;
+    picture.isTopFieldFirst = header.isTopFieldFirst;
+    if (const std::optional<StreamFormat>& format = reader.Format();
+        format && format->width == picture.view.width && format->height == picture.view.height &&
+        size_t(format->cropLeft) <= mostLeft && size_t(format->cropTop) <= mostTop) // else damaged
+        picture.view = CropPicture(picture.view, format->cropLeft, format->cropTop);
+    return sample;
+}
+
+// Who asks for a picture again gets it again. Its sample can't follow itself.
+bool DecodingOrder::Context::IsLast(std::span<const uint8_t> sample) const {
+    return lastSample.packet && std::ranges::equal(sample, lastSample.sample);
+}
+
+DecodedSample DecodingOrder::Context::Decode(SamplePacket sample) {
+    SampleHeader header;
+    const SampleContent content = reader.Read(sample.sample, header);
+    if (content != SampleContent::Picture) {
+        Send(*sample.packet);
+        return {content == SampleContent::NoPicture ? SampleResult::NoPicture
+                                                    : SampleResult::Damaged,
+                {}};
+    }
+    last = DecodePicture(*sample.packet, header);
+    lastSample = std::move(sample);
+    if (!header.isSingleField)
+        last.picture.time = lastSample.packet->pts; // wasn't known where it has begun ahead
+    return last;
+}
+
+DecodedSample DecodingOrder::Context::DecodePicture(const AVPacket& packet,
+                                                    const SampleHeader& header) {
+    if (firstField.buffer.frame && !header.isSecondField && firstField.header.isReference)
+        Spoil(); // its other one is lost
+    EndLeading(header);
+    const bool isTaken = SendPicture(packet, header);
+    const bool lacksReferences = reader.LacksReferences(header, recovery);
+    const bool isMixed = IsMixed(header);
+    DecodedSample decoded =
+        TakePicture({TakeOwnBuffer(), header, lacksReferences && !isSpoiled,
+                     (lacksReferences && isSpoiled) || !reader.HasReferences() || isMixed},
+                    isTaken);
+    isSpoiled &= recovery.IsWaiting();
+    if (decoded.result == SampleResult::Damaged || decoded.picture.isDamaged ||
+        ((!isTaken || isMixed) && !lacksReferences)) {
+        reader.GetReferences().Spoil();
+        if (header.isReference)
+            Spoil();
+    } else if (header.isKeyFrame && codec->codec_id == AV_CODEC_ID_HEVC) {
+        leadingEnd = header.displayNumber;
+    }
+    // Without references none of the picture's slices began.
+    if (std::exchange(isBroken, false) && (recovery.IsWaiting() || !lacksReferences))
+        RenewCodec();
+    return decoded;
+}
+
+DecodedSample DecodingOrder::Context::TakePicture(PendingFrame picture, bool isTaken) {
+    if (picture.header.isSingleField && picture.buffer.frame) {
+        firstField = isTaken ? std::move(picture) : PendingFrame();
+        return {isTaken ? SampleResult::NoPicture : SampleResult::Damaged, {}};
+    }
+    if (picture.header.isSingleField) {
+        firstField.isBuiltOnLost |= picture.isBuiltOnLost;
+        picture = std::move(firstField);
+    }
+    firstField = {};
+    if (!isTaken && !picture.lacksReferences)
+        return {SampleResult::Damaged, {}};
+    // HEVC's decoder leaves out by itself what refers to pictures before a cut in the stream.
+    if (!picture.buffer.frame) {
+        recovery.BreakRefresh();
+        return {SampleResult::HeldBack, {}};
+    }
+    const bool lacksReferences = picture.lacksReferences;
+    DecodedSample sample = Finish(std::move(picture));
+    return lacksReferences ? DecodedSample{SampleResult::HeldBack, {}} : std::move(sample);
+}
+
+DecodingOrder::DecodingOrder(std::unique_ptr<Context> context) : mContext(std::move(context)) {}
+DecodingOrder::~DecodingOrder() = default;
+
+std::unique_ptr<DecodingOrder> DecodingOrder::Open(const CodecSettings& settings, int pictures) {
+    if (!SampleReader::Knows(settings.codec))
+        return nullptr;
+    auto context = std::make_unique<Context>(settings, pictures);
+    return context->OpenCodec(pictures)
+               ? std::unique_ptr<DecodingOrder>(new DecodingOrder(std::move(context)))
+               : nullptr;
+}
+
+DecodedSample DecodingOrder::Decode(std::span<const uint8_t> sample, int64_t time,
+                                    std::span<const std::span<const uint8_t>> later) {
+    Context& context = *mContext;
+    try {
+        context.ChangePictures(sample);
+        if (context.IsLast(sample)) {
+            context.last.picture.time = time;
+            return context.last;
+        }
+        if (!context.samplesAhead.IsNext(sample))
+            context.Flush();
+        SamplePacket next = context.samplesAhead.Take(sample, time, later);
+        return next.packet ? context.Decode(std::move(next))
+                           : DecodedSample{SampleResult::Damaged, {}};
+    } catch (const std::bad_alloc&) { // what has begun may be gone
+        context.Flush();
+        throw;
+    }
+}
+
+void DecodingOrder::SetPictures(int pictures) {
+    if (mContext->settings.codec == "hevc")
+        mContext->nextPictures = pictures;
+}
+
+void DecodingOrder::Flush() {
+    mContext->Flush();
+}
+
+const std::optional<StreamFormat>& DecodingOrder::Format() const {
+    return mContext->reader.Format();
+}
+
+} // namespace FFmpegBridge

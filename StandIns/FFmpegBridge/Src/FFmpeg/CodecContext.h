@@ -1,0 +1,27 @@
+// Opens a decoder of libavcodec.
+#pragma once
+
+#include "FFmpeg/FFmpegObjects.h"
+#include "FFmpegBridge/Decoder.h"
+
+namespace FFmpegBridge {
+
+// By its own name, or by the name of what it decodes.
+const AVCodec* FindDecoder(const std::string& name);
+
+// Not opened yet, so that the caller can add to it; null without such a decoder or without memory.
+CodecContextOwner MakeDecoderContext(const CodecSettings& settings);
+
+// A copy of the bytes with the margin behind them that FFmpeg reads beyond the end; null when there
+// are none or too many. The packet ends with so many bytes of set bits more.
+PacketOwner MakePacket(std::span<const uint8_t> bytes, int64_t time, size_t setBytes = 0);
+
+// Before samples from elsewhere, also of another stream.
+void Restart(AVCodecContext& context);
+
+// Behind a damaged picture of H.264. Where a slice without arithmetic coding breaks off within a
+// macroblock, libavcodec keeps what it had read of it, and adds it to a later picture: only another
+// decoder doesn't. `sets` are the parameter sets that samples have brought.
+void Renew(CodecContextOwner& codec, std::span<const uint8_t> sets);
+
+} // namespace FFmpegBridge
