@@ -29,7 +29,7 @@ struct Running {
     }
 
     const DecompressorBase* const decompressor;
-    const std::weak_ptr<const quoncore::utility::detail::SharedAsVirtualBase> owner;
+    const std::weak_ptr<const void> owner;
     Running* const outer;
     std::deque<std::function<void()>> waiting;
 

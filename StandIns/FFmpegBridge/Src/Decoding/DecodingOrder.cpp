@@ -14,12 +14,19 @@
 namespace FFmpegBridge {
 namespace {
 
+// What a picture refers to.
+enum class Ancestors : uint8_t {
+    Right,
+    Lost,   // or damaged, or there only in part
+    Unseen, // from before a jump
+};
+
 // A picture whose memory is there.
 struct PendingFrame {
     KeptBuffer buffer;
     SampleHeader header;
-    bool lacksReferences = false;
-    bool isBuiltOnLost = false;
+    Ancestors ancestors = Ancestors::Right;
+    bool isBroken = false; // itself
 };
 
 bool IsIDR(const CodecSettings& settings, std::span<const uint8_t> sample) {
@@ -39,7 +46,6 @@ struct DecodingOrder::Context {
     KeptBuffer TakeOwnBuffer();
     void Restart();
     void Flush();
-    void EndLeading(const SampleHeader& header);
     void Spoil();
     void RenewCodec();
     bool Send(const AVPacket& packet);
@@ -49,23 +55,18 @@ struct DecodingOrder::Context {
     bool IsLast(std::span<const uint8_t> sample) const;
     DecodedSample Decode(SamplePacket sample);
     DecodedSample DecodePicture(const AVPacket& packet, const SampleHeader& header);
-    DecodedSample TakePicture(PendingFrame picture, bool isTaken);
-    DecodedSample Finish(PendingFrame pending);
+    DecodedSample TakePicture(PendingFrame& picture, bool isTaken);
+    DecodedSample Finish(PendingFrame& pending);
 
     const CodecSettings settings;
     int pictures; // that are decoded side by side
     int nextPictures;
     SampleReader reader;
     Recovery recovery;
-    bool isSpoiled = false; // it recovers from a lost or damaged reference, not from a jump
-    bool isBroken = false;  // the last picture, not only what it refers to
     std::vector<KeptBuffer> buffers; // that the last packet asked for
     PendingFrame firstField;         // until the second one has come
     SamplePacket lastSample;         // that had a picture, and what became of it
     DecodedSample last;
-    // Of HEVC: the last key picture's number, if that is right, while what follows is shown before
-    // it.
-    std::optional<int> leadingEnd;
     SamplesAhead samplesAhead{codec};
     PacketQueue packets{codec};
     CodecContextOwner codec; // goes first: its threads use the queue
@@ -97,8 +98,6 @@ void DecodingOrder::Context::Restart() {
     packets.Restart();
     firstField = {};
     recovery.Restart();
-    isSpoiled = false;
-    leadingEnd.reset();
 }
 
 void DecodingOrder::Context::Flush() {
@@ -110,25 +109,9 @@ void DecodingOrder::Context::Flush() {
     last = {};
 }
 
-// What is shown after a key picture refers neither to samples before it nor to pictures that are
-// shown before it. So a loss among these ends with them.
-void DecodingOrder::Context::EndLeading(const SampleHeader& header) {
-    if (!leadingEnd || (!header.isKeyFrame && header.displayNumber < *leadingEnd))
-        return;
-    leadingEnd.reset();
-    if (header.isKeyFrame || !isSpoiled)
-        return;
-    isSpoiled = false;
-    recovery.End();
-    reader.GetReferences().TrustAll();
-}
-
 // A reference is lost or damaged.
 void DecodingOrder::Context::Spoil() {
-    if (recovery.IsWaiting())
-        return;
-    recovery.Restart();
-    isSpoiled = true;
+    recovery.Lose();
     if (codec->codec_id != AV_CODEC_ID_H264) // any later picture may refer to it
         reader.GetReferences().Restart();
 }
@@ -166,7 +149,7 @@ bool DecodingOrder::Context::IsMixed(const SampleHeader& header) const {
 // it begins.
 bool DecodingOrder::Context::SendPicture(const AVPacket& packet, const SampleHeader& header) {
     const bool mayFollow = header.isKeyFrame && !header.isIDR;
-    if ((mayFollow && (header.isBehindCut || isSpoiled)) || reader.ChangesScans())
+    if ((mayFollow && (header.isBehindCut || recovery.IsBehindLoss())) || reader.ChangesScans())
         Restart();
     const bool isTaken = Send(packet);
     if (header.type == PictureType::I && IsMixed(header)) { // with a field whose other one is lost
@@ -199,7 +182,7 @@ KeptBuffer DecodingOrder::Context::TakeOwnBuffer() {
     return own;
 }
 
-DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) {
+DecodedSample DecodingOrder::Context::Finish(PendingFrame& pending) {
     const SampleHeader& header = pending.header;
     FrameOwner frame = std::move(pending.buffer.frame);
     frame->decode_error_flags = pending.buffer.record->decode_error_flags;
@@ -214,8 +197,8 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame pending) {
     picture.isDamaged |= isIncomplete;
     if (picture.isDamaged)
         recovery.BreakRefresh();
-    isBroken = picture.isDamaged;
-    picture.isDamaged |= pending.isBuiltOnLost;
+    pending.isBroken = picture.isDamaged;
+    picture.isDamaged |= pending.ancestors == Ancestors::Lost;
     picture.type = header.type;
     picture.isKeyFrame = header.isKeyFrame;
     picture.isTopFieldFirst = header.isTopFieldFirst;
@@ -251,49 +234,55 @@ DecodedSample DecodingOrder::Context::DecodePicture(const AVPacket& packet,
                                                     const SampleHeader& header) {
     if (firstField.buffer.frame && !header.isSecondField && firstField.header.isReference)
         Spoil(); // its other one is lost
-    EndLeading(header);
+    if (recovery.EndsLeading(header)) {
+        recovery.End();
+        reader.GetReferences().TrustAll();
+    }
     const bool isTaken = SendPicture(packet, header);
-    const bool lacksReferences = reader.LacksReferences(header, recovery);
     const bool isMixed = IsMixed(header);
-    DecodedSample decoded =
-        TakePicture({TakeOwnBuffer(), header, lacksReferences && !isSpoiled,
-                     (lacksReferences && isSpoiled) || !reader.HasReferences() || isMixed},
-                    isTaken);
-    isSpoiled &= recovery.IsWaiting();
+    const bool lacksReferences = reader.LacksReferences(header, recovery);
+    PendingFrame picture{TakeOwnBuffer(), header};
+    if (lacksReferences && !recovery.IsBehindLoss())
+        picture.ancestors = Ancestors::Unseen;
+    else if (lacksReferences || !reader.HasReferences() || isMixed)
+        picture.ancestors = Ancestors::Lost;
+    DecodedSample decoded = TakePicture(picture, isTaken);
     if (decoded.result == SampleResult::Damaged || decoded.picture.isDamaged ||
         ((!isTaken || isMixed) && !lacksReferences)) {
         reader.GetReferences().Spoil();
         if (header.isReference)
             Spoil();
     } else if (header.isKeyFrame && codec->codec_id == AV_CODEC_ID_HEVC) {
-        leadingEnd = header.displayNumber;
+        recovery.BeginLeading(header);
     }
     // Without references none of the picture's slices began.
-    if (std::exchange(isBroken, false) && (recovery.IsWaiting() || !lacksReferences))
+    if (picture.isBroken && (recovery.IsWaiting() || !lacksReferences))
         RenewCodec();
     return decoded;
 }
 
-DecodedSample DecodingOrder::Context::TakePicture(PendingFrame picture, bool isTaken) {
+// Two fields in samples of their own are one picture, which comes with the second one.
+DecodedSample DecodingOrder::Context::TakePicture(PendingFrame& picture, bool isTaken) {
     if (picture.header.isSingleField && picture.buffer.frame) {
         firstField = isTaken ? std::move(picture) : PendingFrame();
         return {isTaken ? SampleResult::NoPicture : SampleResult::Damaged, {}};
     }
     if (picture.header.isSingleField) {
-        firstField.isBuiltOnLost |= picture.isBuiltOnLost;
+        if (picture.ancestors != Ancestors::Right && firstField.ancestors == Ancestors::Right)
+            firstField.ancestors = Ancestors::Lost;
         picture = std::move(firstField);
     }
     firstField = {};
-    if (!isTaken && !picture.lacksReferences)
+    if (!isTaken && picture.ancestors != Ancestors::Unseen)
         return {SampleResult::Damaged, {}};
     // HEVC's decoder leaves out by itself what refers to pictures before a cut in the stream.
     if (!picture.buffer.frame) {
         recovery.BreakRefresh();
         return {SampleResult::HeldBack, {}};
     }
-    const bool lacksReferences = picture.lacksReferences;
-    DecodedSample sample = Finish(std::move(picture));
-    return lacksReferences ? DecodedSample{SampleResult::HeldBack, {}} : std::move(sample);
+    DecodedSample sample = Finish(picture);
+    return picture.ancestors == Ancestors::Unseen ? DecodedSample{SampleResult::HeldBack, {}}
+                                                  : std::move(sample);
 }
 
 DecodingOrder::DecodingOrder(std::unique_ptr<Context> context) : mContext(std::move(context)) {}

@@ -2,6 +2,33 @@
 
 namespace FFmpegBridge {
 
+void Recovery::Lose() {
+    if (IsWaiting())
+        return;
+    mState = State::Waits;
+    mIsBehindLoss = true;
+    mSamples = 0;
+}
+
+void Recovery::BreakRefresh() {
+    if (IsWaiting())
+        mSamples = 0;
+}
+
+bool Recovery::MayLeaveOut(const SampleHeader& next) const {
+    return mState == State::AtFirstKey &&
+           (next.type != PictureType::B || next.displayNumber < mFirstNumber);
+}
+
+// What is shown after the key picture refers neither to samples before it nor to pictures that are
+// shown before it.
+bool Recovery::EndsLeading(const SampleHeader& next) {
+    if (!mLeadingEnd || (!next.isKeyFrame && next.displayNumber < *mLeadingEnd))
+        return false;
+    mLeadingEnd.reset();
+    return !next.isKeyFrame && IsBehindLoss();
+}
+
 bool Recovery::Lacks(const SampleHeader& header) {
     if (header.isBehindCut)
         Restart();
