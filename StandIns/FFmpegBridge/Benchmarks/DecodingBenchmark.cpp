@@ -1,9 +1,10 @@
 // What the bridge costs: an HD film of 15 Mbit/s through both its decoders, beside libavcodec alone
 // with the same threads.
 #include "FFmpegBridge/DecodingOrder.h"
-#include "TestFilms/VideoSamples.h"
 
 #include "SpeedRatio.h"
+
+#include <TestFilms/VideoSamples.h>
 
 extern "C" {
 #include <libavcodec/avcodec.h>

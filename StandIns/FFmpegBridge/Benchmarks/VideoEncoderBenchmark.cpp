@@ -3,7 +3,8 @@
 
 #include "FFmpegBridge/VideoEncoder.h"
 #include "SpeedRatio.h"
-#include "TestFilms/MovingPicture.h"
+
+#include <TestFilms/MovingPicture.h>
 
 extern "C" {
 #include <libavcodec/avcodec.h>

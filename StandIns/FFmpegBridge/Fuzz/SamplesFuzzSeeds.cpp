@@ -1,7 +1,8 @@
 // One short film of each codec and form.
-#include "TestFilms/VideoSamples.h"
 
 #include "ToolOutput.h"
+
+#include <TestFilms/VideoSamples.h>
 
 #include <fstream>
 

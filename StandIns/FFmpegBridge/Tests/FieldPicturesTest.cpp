@@ -1,7 +1,8 @@
 #include "FFmpegBridge/DecodingOrder.h"
-#include "TestFilms/FieldStream.h"
 
 #include "Film.h"
+
+#include <TestFilms/FieldStream.h>
 
 #include <algorithm>
 

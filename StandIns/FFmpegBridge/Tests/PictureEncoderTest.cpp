@@ -1,7 +1,8 @@
 #include "FFmpegBridge/PictureEncoder.h"
 
 #include "FFmpegBridge/Decoder.h"
-#include "TestFilms/MovingPicture.h"
+
+#include <TestFilms/MovingPicture.h>
 
 #include <gtest/gtest.h>
 

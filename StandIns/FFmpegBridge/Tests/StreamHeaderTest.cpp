@@ -1,8 +1,9 @@
 #include "FFmpegBridge/StreamHeader.h"
-#include "TestFilms/FieldStream.h"
-#include "TestFilms/FrameStream.h"
 
 #include "Film.h"
+
+#include <TestFilms/FieldStream.h>
+#include <TestFilms/FrameStream.h>
 
 #include <algorithm>
 

@@ -2,7 +2,8 @@
 
 #include "FFmpegBridge/Planes.h"
 #include "StreamFile.h"
-#include "TestFilms/MovingPicture.h"
+
+#include <TestFilms/MovingPicture.h>
 
 #include <cmath>
 #include <csignal>

@@ -1,5 +1,6 @@
 #include "FFmpegBridge/Decoder.h"
-#include "TestFilms/VideoSamples.h"
+
+#include <TestFilms/VideoSamples.h>
 
 #include <gtest/gtest.h>
 #include <thread>

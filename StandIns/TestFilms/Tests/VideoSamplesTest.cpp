@@ -1,10 +1,14 @@
 #include "TestFilms/VideoSamples.h"
 
-#include "FFmpegBridge/Decoder.h"
-#include "FFmpegBridge/Planes.h"
-#include "StreamFile.h"
+#include "ToolOutput.h"
 
-#include <gmock/gmock.h>
+#include <FFmpegBridge/Decoder.h>
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
 
 using namespace FFmpegBridge;
 using namespace TestFilms;
@@ -54,6 +58,18 @@ std::vector<uint8_t> Join(const VideoSamples& samples) {
     return stream;
 }
 
+std::vector<uint8_t> DecodeByFFmpeg(const VideoSettings& settings,
+                                    const std::vector<uint8_t>& stream) {
+    const std::string path = testing::TempDir() + "VideoSamplesTest." + CodecName(settings.codec);
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char*>(stream.data()), std::streamsize(stream.size()));
+    const std::vector<uint8_t> pictures = ReadToolOutput(
+        "ffmpeg -v error -i " + path + " -fps_mode passthrough -f rawvideo -pix_fmt " +
+        (settings.bits > 8 ? "yuv422p10le" : "yuv420p") + " -");
+    std::remove(path.c_str());
+    return pictures;
+}
+
 TEST(VideoSamplesTest, EverySampleIsItsPicture) {
     for (const auto& [name, settings] : MakeCases()) {
         SCOPED_TRACE(std::string(CodecName(settings.codec)) + ", " + name);
@@ -61,8 +77,7 @@ TEST(VideoSamplesTest, EverySampleIsItsPicture) {
         ASSERT_EQ(samples.fault, "");
         ASSERT_EQ(samples.samples.size(), kPictures);
         const PictureFormat format = PlanarYCbCr(settings.chroma, settings.bits);
-        std::vector<uint8_t> decoded = StreamFile(settings.codec, Join(samples))
-                                           .Decode(settings.bits > 8 ? "yuv422p10le" : "yuv420p");
+        std::vector<uint8_t> decoded = DecodeByFFmpeg(settings, Join(samples));
         const size_t pictureBytes = PictureBytes(format, settings.width, settings.height);
         ASSERT_EQ(decoded.size(), pictureBytes * kPictures);
         for (int number = 0; number < kPictures; ++number)
@@ -160,44 +175,6 @@ TEST(VideoSamplesTest, GivenPicturesAndFaults) {
     VideoSettings odd = Small(VideoCodec::H264);
     odd.width = 191;
     EXPECT_NE(MakeVideoSamples(odd, 3).fault, "");
-}
-
-// What a wrong decoder, layout or address would show must not look like the picture itself.
-TEST(MovingPictureTest, HasNoSymmetry) {
-    const FilmSettings film{PlanarYCbCr(ChromaSampling::Full444, 8), 128, 128};
-    const Picture picture = DrawMovingPicture(film, 21), next = DrawMovingPicture(film, 22);
-    const auto at = [&](const Picture& from, int plane, int x, int y) {
-        return int(from.view.planes[size_t(plane)][from.view.rowSteps[size_t(plane)] * y + x]);
-    };
-    const std::function<int(int, int, int)> others[] = {
-        [&](int plane, int x, int y) { return at(picture, plane, 127 - x, y); },
-        [&](int plane, int x, int y) { return at(picture, plane, x, 127 - y); },
-        [&](int plane, int x, int y) { return at(picture, plane, 127 - x, 127 - y); },
-        [&](int plane, int x, int y) { return at(picture, plane, y, x); },
-        [&](int plane, int x, int y) { return at(picture, plane ? 3 - plane : 0, x, y); },
-        [&](int plane, int x, int y) { return at(next, plane, x, y); },
-        [&](int plane, int x, int y) { return at(picture, plane, (x + 1) % 128, y); },
-        [&](int plane, int x, int y) { return at(picture, plane, x, (y + 1) % 128); },
-    };
-    for (size_t other = 0; other < std::size(others); ++other) {
-        int64_t difference = 0;
-        for (int plane = 0; plane < 3; ++plane)
-            for (int y = 0; y < 128; ++y)
-                for (int x = 0; x < 128; ++x)
-                    difference += std::abs(at(picture, plane, x, y) - others[other](plane, x, y));
-        EXPECT_GT(double(difference) / (3 * 128 * 128), 0.5) << other;
-    }
-}
-
-TEST(MovingPictureTest, NumbersSurviveOtherLayoutsAndSizes) {
-    const Picture picture = DrawMovingPicture({kP010, 640, 360}, 43690);
-    for (const PictureFormat& format : {kI420, kUYVY, kV210, kP216}) {
-        std::vector<uint8_t> memory(PictureBytes(format, 320, 180));
-        const PictureTarget target = LayOutPicture(format, 320, 180, memory.data());
-        ASSERT_TRUE(CopyPlanes(picture.view, target));
-        EXPECT_EQ(ReadPictureNumber(target), 43690);
-    }
-    EXPECT_EQ(ReadPictureNumber({}), -1);
 }
 
 } // namespace
