@@ -50,9 +50,9 @@ public:
     Decoder& operator=(const Decoder&) = delete;
 
     // The output is the GPU frame that gets the picture. Its event tells when it is there
-    // (Tarvel::ICompletionEventVideoFrame). A picture that can't be decoded is plain blue; where
-    // nobody holds frame or event any more, it is left out. Who asks for the same picture twice
-    // gets the same frame while it is on its way.
+    // (Tarvel::ICompletionEventVideoFrame). A picture that can't be decoded is plain blue. Who asks
+    // for the same picture twice gets the same frame while it is on its way. Requests whose frame
+    // and event nobody holds any more come last, and of many only the latest count.
     //
     // The position is the number of the frame, as a fraction that is rounded. Size, aspect ratio,
     // field type and origin are the output's. The key has no effect. Answers

@@ -95,11 +95,12 @@ int32_t DecoderBase::Decode(const VideoFrameRef& source, VideoFrameRef& output, 
     if (!frame) {
         if (const int32_t status = CreateOutputFrame(source, picture, device, frame); status < 0)
             return status;
-        auto request = std::make_unique<QueuedRequest>(
-            *this, DecodeRequest{*group, frame.frame, timeNumerator, timeDenominator, frameNumber,
-                                 key, identifier, sourceIdentifier, Guid::CreateUnique(), device});
+        Requests request;
+        request.emplace_back(*this, DecodeRequest{*group, frame.frame, timeNumerator,
+                                                  timeDenominator, frameNumber, key, identifier,
+                                                  sourceIdentifier, Guid::CreateUnique(), device});
         const bool isNeeded = mPendingFrames.Insert(frame, identifier, *cache);
-        if (isNeeded && !mExecutor->CallAsync([request = std::move(request)] { request->Run(); }))
+        if (isNeeded && !Enqueue(std::move(request)))
             return Refuse(IsExecutorStopping() ? kResult_Stopping : Tarvel::kResult_Failed,
                           "Decode request failed to enqueue");
     }
@@ -122,17 +123,59 @@ int32_t DecoderBase::CreateOutputFrame(const VideoFrameRef& source, const Output
     return status;
 }
 
+bool DecoderBase::Enqueue(Requests request) {
+    const std::scoped_lock lock(mRequestsMutex); // the task may begin at once
+    if (!mExecutor->CallAsync([this] { RunNextRequest(); }))
+        return false;
+    mRequests.splice(mRequests.end(), request);
+    return true;
+}
+
+// What nobody waits for any more comes last: its group is in the cache for who plays on. Of the
+// many that a scrubbing host leaves behind only the latest count, since each holds a frame, and
+// their groups would push better ones out of the cache.
+void DecoderBase::RunNextRequest() {
+    constexpr size_t kMostAbandoned = 4;
+    Requests taken; // destroyed after the lock is gone
+    bool isLeftOut;
+    {
+        const std::scoped_lock lock(mRequestsMutex);
+        auto next = mRequests.begin();
+        size_t abandoned = 0;
+        for (; abandoned <= kMostAbandoned && next != mRequests.end() && next->IsAbandoned();
+             ++next)
+            ++abandoned;
+        isLeftOut = abandoned > kMostAbandoned;
+        if (isLeftOut || next == mRequests.end())
+            next = mRequests.begin();
+        taken.splice(taken.end(), mRequests, next);
+    }
+    if (isLeftOut)
+        taken.front().LeaveOut();
+    else
+        taken.front().Run();
+}
+
 DecoderBase::QueuedRequest::QueuedRequest(DecoderBase& decoder, DecodeRequest request)
     : mDecoder(decoder), mRequest(std::make_shared<const DecodeRequest>(std::move(request))),
       mReservation(mRequest->device) {}
 
+bool DecoderBase::QueuedRequest::IsAbandoned() const {
+    return mDecoder.mPendingFrames.IsAbandoned(mRequest->decodeIdentifier, mRequest->frame);
+}
+
 void DecoderBase::QueuedRequest::Run() {
+    if (mDecoder.mPendingFrames.NeedsDecoding(mRequest->decodeIdentifier, mRequest->frame) &&
+        !mDecoder.IsExecutorStopping())
+        mDecoder.ProcessDecodeRequest(mRequest);
+}
+
+void DecoderBase::QueuedRequest::LeaveOut() {
     if (const PendingFrame abandoned =
             mDecoder.mPendingFrames.RemoveAbandoned(mRequest->decodeIdentifier, mRequest->frame))
         abandoned.completion->Complete(nullptr);
-    else if (mDecoder.mPendingFrames.NeedsDecoding(mRequest->decodeIdentifier, mRequest->frame) &&
-             !mDecoder.IsExecutorStopping())
-        mDecoder.ProcessDecodeRequest(mRequest);
+    else
+        Run();
 }
 
 DecoderBase::QueuedRequest::~QueuedRequest() {

@@ -11,7 +11,9 @@
 
 #include <array>
 #include <cstdint>
+#include <list>
 #include <memory>
+#include <mutex>
 
 namespace Wendrix {
 
@@ -100,23 +102,30 @@ private:
         QueuedRequest(const QueuedRequest&) = delete;
         QueuedRequest& operator=(const QueuedRequest&) = delete;
 
+        bool IsAbandoned() const; // nobody waits for its frame any more
         void Run();
+        void LeaveOut(); // runs where somebody waits after all
 
     private:
         DecoderBase& mDecoder;
         const std::shared_ptr<const DecodeRequest> mRequest;
         const Dravik::ScopedReservation mReservation;
     };
+    using Requests = std::list<QueuedRequest>;
 
     int32_t CreateOutputFrame(const Tarvel::VideoFrameRef& source,
                               const GPUDecoder::OutputPicture& picture,
                               const std::shared_ptr<Dravik::Device>& device,
                               GPUDecoder::PendingFrame& frame);
+    bool Enqueue(Requests request); // whether the executor takes it
+    void RunNextRequest();
     // Completes it with the fill, or at least completes it.
     void FailFrame(const GPUDecoder::PendingFrame& frame,
                    const std::shared_ptr<Dravik::Device>& device);
 
     GPUDecoder::PendingFrameMap mPendingFrames;
+    std::mutex mRequestsMutex;
+    Requests mRequests; // each has a task on the executor, which takes the most urgent one
     std::shared_ptr<quoncore::threads::AsyncThreadedSubExecutor> mExecutor;
 };
 

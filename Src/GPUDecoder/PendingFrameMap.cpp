@@ -48,10 +48,16 @@ PendingFrame PendingFrameMap::Remove(const Guid& identifier, const VideoFrameRef
     return std::move(mEntries.extract(found).mapped().frame);
 }
 
+bool PendingFrameMap::IsAbandoned(const Guid& identifier, const VideoFrameRef& frame) const {
+    const std::scoped_lock lock(mMutex);
+    const auto found = mEntries.find(identifier);
+    return found != mEntries.end() && found->second.IsAbandoned(frame);
+}
+
 PendingFrame PendingFrameMap::RemoveAbandoned(const Guid& identifier, const VideoFrameRef& frame) {
     const std::scoped_lock lock(mMutex);
     const auto found = mEntries.find(identifier);
-    if (found == mEntries.end() || !found->second.IsWaiting(frame) || !found->second.IsAbandoned())
+    if (found == mEntries.end() || !found->second.IsAbandoned(frame))
         return {};
     return std::move(mEntries.extract(found).mapped().frame);
 }

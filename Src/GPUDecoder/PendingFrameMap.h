@@ -38,7 +38,10 @@ public:
     // Empty unless NeedsDecoding.
     PendingFrame Remove(const quoncore::utility::Guid& identifier,
                         const Tarvel::VideoFrameRef& frame);
-    // Empty also where somebody else has the frame or its event. `frame` is the request's own.
+    // Whether it does, and nobody else has it or its event. `frame` is the request's own.
+    bool IsAbandoned(const quoncore::utility::Guid& identifier,
+                     const Tarvel::VideoFrameRef& frame) const;
+    // Empty unless IsAbandoned.
     PendingFrame RemoveAbandoned(const quoncore::utility::Guid& identifier,
                                  const Tarvel::VideoFrameRef& frame);
 
@@ -60,8 +63,9 @@ private:
         }
         // The frame is held here and by its request, the event here and by the frame. Nobody else
         // gets at them while the map is locked.
-        bool IsAbandoned() const {
-            return frame.frame.Shared().use_count() == 2 && frame.completion.use_count() == 2;
+        bool IsAbandoned(const Tarvel::VideoFrameRef& of) const {
+            return IsWaiting(of) && frame.frame.Shared().use_count() == 2 &&
+                   frame.completion.use_count() == 2;
         }
     };
 

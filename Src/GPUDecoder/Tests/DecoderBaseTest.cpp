@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 
 #include <stdexcept>
+#include <thread>
 #include <vector>
 
 using namespace quonmediatypes;
@@ -47,26 +48,35 @@ TEST_F(GPUDecoding, SharesAFrameOnItsWayAndCachesItsNeighbours) {
     EXPECT_EQ(other.CountDecodes(), 1);
 }
 
-// Who has scrubbed on doesn't wait for the groups in between.
-TEST_F(GPUDecoding, LeavesOutWhatNobodyWaitsFor) {
-    DecoderBaseTest decoder(device);
+// Who has scrubbed on doesn't wait for the groups in between. Who asks ahead for later finds the
+// others of the group.
+TEST_F(GPUDecoding, DecodesLastWhatNobodyWaitsFor) {
+    std::vector<int64_t> order;
+    ScriptedDecoder decoder(device, [&](ScriptedDecoder& self, const auto& request) {
+        order.push_back(request->frameNumber);
+        for (const int64_t number : {request->frameNumber, request->frameNumber + 1})
+            self.Deliver(request, number, GetNumberedColor(number));
+    });
     ASSERT_EQ(decoder.Initialize(), 0);
-    VideoFrameRef first, kept, asked;
+    VideoFrameRef first, again, kept;
     std::shared_ptr<Dravik::Event> event;
     {
         const Dravik::ScopedExclusiveAccess access(device, "Test"); // the first one takes its time
         first = Get(decoder, 0);
-        for (int64_t i = 1; i < 6; ++i)
+        for (int64_t i = 1; i < 7; ++i)
             Get(decoder, 10 * i);
-        kept = Get(decoder, 60);
-        asked = Get(decoder, 50);
-        event = GetEvent(Get(decoder, 70));
+        kept = Get(decoder, 70);
+        again = Get(decoder, 50);
+        event = GetEvent(Get(decoder, 80));
     }
     event->Wait();
-    EXPECT_EQ(GetColor(kept), kRed);
-    EXPECT_EQ(GetColor(asked), kRed);
-    EXPECT_EQ(decoder.CountDecodes(), 4);
-    EXPECT_EQ(GetColor(Get(decoder, 10)), kRed);
+    EXPECT_EQ(GetColor(kept), GetNumberedColor(70));
+    EXPECT_EQ(GetColor(again), GetNumberedColor(50));
+    while (decoder.CountDecodes() < 8)
+        std::this_thread::yield();
+    EXPECT_EQ(GetColor(Get(decoder, 61)), GetNumberedColor(61));
+    EXPECT_EQ(order, (std::vector<int64_t>{0, 50, 70, 80, 20, 30, 40, 60})); // 10 is too old
+    EXPECT_EQ(GetColor(Get(decoder, 10)), GetNumberedColor(10));
 }
 
 TEST_F(GPUDecoding, RoundsThePosition) {

@@ -30,17 +30,21 @@ TEST_F(GPUDecoding, ServesEightThreadsWithOneDecode) {
     EXPECT_EQ(decoder.CountDecodes(), 1);
 }
 
-// Nothing is cached, so that requests wait for each other, and often for the same picture.
+// Nothing is cached, so that requests wait for each other, more than are kept for nobody, and often
+// for the same picture.
 TEST_F(GPUDecoding, DroppedFramesAreMissedByNobody) {
     Tarvel::GetDeviceFrameCache(device)->SetLimit(0);
-    GroupDecoder decoder(device, 0, 4);
+    ScriptedDecoder decoder(device, [](ScriptedDecoder& self, const auto& request) {
+        self.Deliver(request, request->frameNumber, GetNumberedColor(request->frameNumber));
+    });
+    ASSERT_EQ(decoder.Initialize(), 0);
     std::vector<std::jthread> threads;
     for (int thread = 0; thread < 4; ++thread)
         threads.emplace_back([&, thread] {
-            for (int64_t i = 0; i < 500; ++i) {
-                const int64_t number = i / 8 % 4;
+            for (int64_t i = 0; i < 2000; ++i) {
+                const int64_t number = i % 16;
                 const VideoFrameRef frame = Get(decoder, number);
-                if (i % 4 == thread) {
+                if (i / 16 % 4 == thread) {
                     EXPECT_EQ(GetColor(frame), GetNumberedColor(number));
                 }
             }
