@@ -1,6 +1,7 @@
 #include "DisplayOrder.h"
 
 #include <algorithm>
+#include <set>
 #include <tuple>
 
 namespace NvidiaVideoSDK {
@@ -17,18 +18,23 @@ struct Picture {
 
 // Streams number their pictures in steps of one or two. Where a step is missing, so is a picture.
 std::vector<int64_t> CountWithLost(const std::vector<Picture>& shown) {
+    const auto isFirst = [&](size_t place) { // of a sequence, which begins with 0
+        return shown[place].sequence != shown[place - 1].sequence;
+    };
     const auto distance = [&](size_t place) {
-        const bool isSameSequence = shown[place].sequence == shown[place - 1].sequence;
-        return isSameSequence ? shown[place].number - shown[place - 1].number : 0;
+        return shown[place].number - (isFirst(place) ? 0 : shown[place - 1].number);
     };
     int64_t step = INT64_MAX;
     for (size_t place = 1; place < shown.size(); ++place)
         if (distance(place) > 0)
             step = std::min(step, distance(place));
     std::vector<int64_t> numbers;
-    for (size_t place = 0; place < shown.size(); ++place)
-        numbers.push_back(
-            place == 0 ? 0 : numbers.back() + std::max<int64_t>(distance(place) / step, 1));
+    int64_t number = 0;
+    for (size_t place = 0; place < shown.size(); ++place) {
+        if (place > 0)
+            number += std::max<int64_t>(distance(place) / step + isFirst(place), 1);
+        numbers.push_back(number);
+    }
     return numbers;
 }
 
@@ -37,10 +43,18 @@ std::vector<int64_t> CountWithLost(const std::vector<Picture>& shown) {
 DisplayOrder::DisplayOrder(std::span<const SampleHeader> pictures) : mPlaces(pictures.size()) {
     std::vector<Picture> shown;
     size_t sequence = 0;
+    std::set<int> numbers;
     for (size_t i = 0; i < pictures.size(); ++i) {
-        sequence += pictures[i].restartsNumbers;
+        const int number = pictures[i].displayNumber;
+        // Numbers that were there come again behind a lost key picture, and with a repeated sample.
+        const bool isKeyLost =
+            !numbers.insert(number).second && number != pictures[i - 1].displayNumber;
+        if (pictures[i].restartsNumbers || isKeyLost) {
+            ++sequence;
+            numbers = {number};
+        }
         if (!pictures[i].lacksReferences)
-            shown.push_back({sequence, pictures[i].displayNumber, i});
+            shown.push_back({sequence, number, i});
     }
     std::ranges::sort(shown, {}, [](const Picture& picture) {
         return std::tuple(picture.sequence, picture.number, picture.index);

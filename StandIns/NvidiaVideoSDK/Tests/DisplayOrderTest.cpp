@@ -113,6 +113,18 @@ TEST(DisplayOrder, ShowsEachPictureWhenItsTurnHasCome) {
     EXPECT_EQ(viewer.Parse(Join(film.samples), 0), CUDA_ERROR_INVALID_VALUE);
 }
 
+// Its group has the same numbers as the one before.
+TEST(DisplayOrder, ALostKeyPictureLeavesOthersTheirPlaces) {
+    VideoSamples film = MakeFilm(64, 36, 12);
+    ASSERT_TRUE(film.samples[12].isKeyFrame);
+    film.samples.erase(film.samples.begin() + 12);
+    Viewer viewer;
+    viewer.Parse(Join(film.samples));
+    ASSERT_EQ(viewer.shown.size(), film.samples.size());
+    for (const ShownPicture& picture : viewer.shown)
+        EXPECT_EQ(picture.time, film.samples[picture.sample].displayNumber * kPictureTime);
+}
+
 // An encoder writes no such streams.
 TEST(DisplayOrder, NeverWaitsForMorePicturesThanSurfacesHold) {
     VideoSamples film = MakeFilm(64, 60, 60);
