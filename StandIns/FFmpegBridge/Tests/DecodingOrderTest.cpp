@@ -437,6 +437,21 @@ TEST(DecodingOrderSets, StayKnownWhenMorePicturesAreDecodedAtOnce) {
     EXPECT_GT(std::distance(begin(threads), end(threads)), 4);
 }
 
+// The decoder has read those of the next film already when the host turns back.
+TEST(DecodingOrderSets, OfSamplesThatNeverComeAreForgotten) {
+    constexpr size_t kKey = 8;
+    constexpr char kCoding[] = "-c:v libx265 -pix_fmt yuv420p -x265-params "
+                               "log-level=none:keyint=8:min-keyint=8:scenecut=0:open-gop=0";
+    Film film = MakeFilm(kCoding, "ts");
+    const Film next = MakeFilm(kCoding, "ts", "", "testsrc2=s=160x96:r=25:d=0.1");
+    CutHeaders(VideoCodec::HEVC, film.samples[kKey].bytes);
+    const auto decoder = Open(film);
+    const std::span<const uint8_t> later = next.samples[0].bytes;
+    decoder->Decode(film.samples[0].bytes, 0, {&later, 1});
+    decoder->Flush();
+    EXPECT_TRUE(IsRight(film, film.samples[kKey], decoder->Decode(film.samples[kKey].bytes)));
+}
+
 // The decoder's next thread reads them while this one would write them.
 TEST(DecodingOrderSets, BetweenSlicesAreDamage) {
     constexpr int kCopies = 2000;

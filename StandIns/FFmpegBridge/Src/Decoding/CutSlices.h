@@ -10,8 +10,8 @@
 namespace FFmpegBridge {
 
 // How many set bits, in bytes, the decoder has to find behind the sample. A whole slice ends before
-// them. In a cut one they soon read as its end, so that the blocks behind the cut stay unwritten;
-// only a cut within the last block can't be seen.
+// them. In a cut one they soon read as its end, so that the blocks behind the cut stay unwritten.
+// Only where few small blocks are left can the picture end before that, and nobody sees the cut.
 size_t SliceEndBytes(const AVCodecContext& codec, std::span<const uint8_t> sample);
 
 } // namespace FFmpegBridge

@@ -103,10 +103,13 @@ void DecodingOrder::Context::Restart() {
 void DecodingOrder::Context::Flush() {
     Restart();
     packets.Drop(); // not before the decoder's threads have stopped
+    const bool hasReadAhead = samplesAhead.HasBegun();
     samplesAhead.Drop();
     reader.Restart();
     lastSample = {};
     last = {};
+    if (hasReadAhead)
+        samplesAhead.TakeSets(reader.Sets().Write());
 }
 
 // A reference is lost or damaged.

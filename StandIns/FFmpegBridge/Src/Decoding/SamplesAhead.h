@@ -30,7 +30,9 @@ public:
     // As many of the later ones as the queue has room for.
     void Begin(PacketQueue& packets);
     void Drop() { mBegun.clear(); }
-    // Another decoder needs all parameter sets in front of its first sample.
+    bool HasBegun() const { return !mBegun.empty(); }
+    // Another decoder, and one that has read ahead, needs all parameter sets in front of the next
+    // sample.
     void TakeSets(std::vector<uint8_t> sets) { mSets = std::move(sets); }
 
 private:
