@@ -40,7 +40,9 @@ const Stream kStreams[] = {
      "mp4", "", "testsrc2=s=320x184:r=50:d=1.4,interlace"},
     {"H264Slices", "-c:v libx264 -pix_fmt yuv420p -bf 2 -x264-params slices=4:keyint=15", "ts"},
     {"H264WithoutArithmeticCoding",
-     "-c:v libx264 -pix_fmt yuv420p -bf 2 -x264-params cabac=0:keyint=12", "ts"},
+     "-c:v libx264 -pix_fmt yuv420p -bf 3 -x264-params "
+     "cabac=0:open-gop=1:b-adapt=0:scenecut=0:keyint=12:min-keyint=12",
+     "ts"},
     {"H264GradualRefresh", "-c:v libx264 -pix_fmt yuv420p -x264-params "
                            "intra-refresh=1:keyint=10:bframes=0"},
     {"H264TenBits", "-c:v libx264 -pix_fmt yuv420p10le -bf 3 -x264-params keyint=15:open-gop=1"},
@@ -185,9 +187,10 @@ TEST_P(NumberedPicturesTest, NoticeJumps) {
 
 // With one sample cut to a part of its bytes, or lost: 0. Hands on what becomes of each.
 template<typename Check>
-void DecodeBroken(const Film& film, size_t broken, size_t part, const Check& check) {
+void DecodeBroken(const Film& film, size_t broken, size_t part, const Check& check,
+                  size_t start = 0) {
     const auto decoder = Open(film);
-    for (size_t at = 0; at < film.samples.size(); ++at) {
+    for (size_t at = start; at < film.samples.size(); ++at) {
         FilmSample sample = film.samples[at];
         if (at == broken)
             sample.bytes.resize(part ? sample.bytes.size() / part : 0);
@@ -242,17 +245,15 @@ TEST_P(NumberedPicturesTest, KnowWhatALossBehindTheFirstKeyPictureSpoils) {
     const Film film = Make();
     const std::vector<size_t> groups = GroupsOf(film);
     const size_t start = groups[groups.size() > 2 ? 1 : 0];
-    for (size_t lost = start + 1; lost < std::min(start + 5, film.samples.size()); ++lost) {
-        const auto decoder = Open(film);
-        for (size_t at = start; at < film.samples.size(); ++at) {
-            const FilmSample& sample = film.samples[at];
-            if (at == lost)
-                continue;
-            const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
-            EXPECT_TRUE(!IsGood(decoded) || IsRight(film, sample, decoded))
-                << "sample " << at << " without " << lost;
-        }
-    }
+    for (size_t lost = start + 1; lost < std::min(start + 5, film.samples.size()); ++lost)
+        for (const size_t part : {0, 2})
+            DecodeBroken(
+                film, lost, part,
+                [&](size_t at, const DecodedSample& decoded) {
+                    EXPECT_TRUE(!IsGood(decoded) || IsRight(film, film.samples[at], decoded))
+                        << "sample " << at << " with 1/" << part << " of " << lost;
+                },
+                start);
 }
 
 // What hosts do to a group of samples.
@@ -386,6 +387,21 @@ TEST(DecodingOrderLosses, EndWithIntraPicturesAndGradualRefreshes) {
             EXPECT_TRUE(IsGood(decoded) ? IsRight(film, sample, decoded) : !isDue) << at;
         }
     }
+}
+
+// The decoder puts a picture in the lost one's place, and B pictures may then refer to that.
+TEST(DecodingOrderLosses, MoveOtherReferences) {
+    const Film film = MakeFilm( // the second scene begins with an intra picture that isn't a key
+        "-c:v libx264 -pix_fmt yuv420p -bf 3 -refs 1 -x264-params "
+        "b-pyramid=normal:b-adapt=0:keyint=250:min-keyint=120:scenecut=60",
+        "ts", "",
+        "'testsrc2=s=96x64:r=25:d=0.84,format=yuv420p[a];"
+        "mandelbrot=s=96x64:r=25,format=yuv420p,trim=duration=0.6[b];[a][b]concat'");
+    for (size_t lost = 1; lost < film.samples.size(); ++lost)
+        DecodeBroken(film, lost, 0, [&](size_t at, const DecodedSample& decoded) {
+            EXPECT_TRUE(!IsGood(decoded) || IsRight(film, film.samples[at], decoded))
+                << "sample " << at << " without " << lost;
+        });
 }
 
 // The decoder gives up at the refresh's first picture: number 0 makes it expect no lost ones.

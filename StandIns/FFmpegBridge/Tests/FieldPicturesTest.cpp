@@ -116,6 +116,18 @@ TEST(FieldPicturesTest, TheSecondFieldDoesNotHideWhatTheFirstOneLacks) {
     }
 }
 
+// Without arithmetic coding its coefficients would show in the next picture.
+TEST(FieldPicturesTest, ABrokenFieldHarmsNoOtherPicture) {
+    const FieldStream stream = MakeFieldStream(3, LaterFields::GreyAndBroken);
+    const auto decoder = DecodingOrder::Open({.codec = "h264", .extradata = stream.sets});
+    for (const size_t field : {0, 1, 2, 4, 5}) {
+        const DecodedSample decoded = decoder->Decode(stream.fields[field]);
+        const bool isGood = decoded.result == SampleResult::Picture && !decoded.picture.isDamaged;
+        EXPECT_EQ(isGood, field % 2 == 1) << field;
+        EXPECT_TRUE(!isGood || PlaneBytes(decoded.picture.view) == stream.frames[0]) << field;
+    }
+}
+
 // The decoder takes a key picture's first field for the one that the field before lacks.
 TEST(FieldPicturesTest, AKeyPictureIsWholeBehindALoneField) {
     const FieldStream stream = MakeFieldStream(1);

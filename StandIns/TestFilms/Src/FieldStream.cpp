@@ -61,6 +61,18 @@ void WriteSamples(BitWriter& slice, const Bytes& frame, int field) {
     }
 }
 
+// Predicted from nothing, and no coefficients.
+void WriteGrey(BitWriter& slice) {
+    for (int block = 0; block < kColumns * kRows; ++block)
+        slice.Code(3).Code(0).Bits(0b11, 2);
+}
+
+// A coefficient in the first of its small blocks, and one in the next that never ends.
+void WriteBroken(BitWriter& slice) {
+    slice.Code(0).Bits(0xFFFF, 16).Code(0).Code(2).Bits(1, 1);
+    slice.Bits(0b0101, 4).Bits(0b00000111, 8).Bits(0, 32).Bits(0, 32);
+}
+
 struct Reference {
     int number; // counts references, and is one more for what follows them
     bool isOne;
@@ -69,6 +81,7 @@ struct Reference {
 Reference ReferenceOf(int frame, LaterFields later) {
     switch (later) {
     case LaterFields::IntraHalfDroppable:
+    case LaterFields::GreyAndBroken:
         return {(frame + 1) / 2, frame % 2 == 0};
     case LaterFields::IntraWithoutReferences:
         return {std::min(frame, 1), frame == 0};
@@ -96,6 +109,8 @@ Bytes MakeField(const Bytes& frame, int number, int field, LaterFields later) {
     slice.Code(0).Code(1);            // quantiser, no loop filter
     if (isRepeat)
         slice.Code(kColumns * kRows); // macroblocks without a change
+    else if (later == LaterFields::GreyAndBroken)
+        (number % 2 ? WriteBroken : WriteGrey)(slice);
     else
         WriteSamples(slice, frame, field);
     slice.End();
@@ -118,6 +133,8 @@ FieldStream MakeFieldStream(int frames, LaterFields later) {
         Bytes frame(kPixels * 3 / 2);
         for (size_t at = 0; at < frame.size(); ++at)
             frame[at] = uint8_t(1 + (at * 7 + at / 32 * 13 + size_t(source) * 31) % 255);
+        if (later == LaterFields::GreyAndBroken)
+            std::ranges::fill(frame, uint8_t(128));
         if (number % 2 && later == LaterFields::UpperRepeats)
             CopyUpperField(stream.frames.back(), frame);
         stream.fields.push_back(MakeField(frame, number, 0, later));

@@ -30,7 +30,7 @@ bool IsComplete(const AVCodecContext& codec, AVFrame& frame) {
         return true;
     const int width = frame.width - int(frame.crop_left + frame.crop_right);
     const int height = frame.height - int(frame.crop_top + frame.crop_bottom);
-    const bool isWritten = !HasUnwrittenBlocks(frame, width, height);
+    const bool isWritten = CountBlocks(frame, width, height).unwritten == 0;
     return av_frame_apply_cropping(&frame, AV_FRAME_CROP_UNALIGNED) >= 0 && isWritten;
 }
 

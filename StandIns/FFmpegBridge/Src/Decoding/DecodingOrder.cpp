@@ -26,7 +26,20 @@ struct PendingFrame {
     KeptBuffer buffer;
     SampleHeader header;
     Ancestors ancestors = Ancestors::Right;
-    bool isBroken = false; // itself
+
+    BlockCounts CountBlocks() const {
+        const AVFrame& frame = *buffer.frame;
+        return FFmpegBridge::CountBlocks(frame, frame.width, frame.height, buffer.mark);
+    }
+    // The decoder may refuse all slices of a picture from behind a jump.
+    bool HasBegun(const BlockCounts& blocks) const {
+        return ancestors != Ancestors::Unseen || blocks.written > 0;
+    }
+};
+
+struct TakenPicture {
+    DecodedSample sample;
+    bool isBroken = false; // itself, not only what it refers to
 };
 
 bool IsIDR(const CodecSettings& settings, std::span<const uint8_t> sample) {
@@ -55,8 +68,8 @@ struct DecodingOrder::Context {
     bool IsLast(std::span<const uint8_t> sample) const;
     DecodedSample Decode(SamplePacket sample);
     DecodedSample DecodePicture(const AVPacket& packet, const SampleHeader& header);
-    DecodedSample TakePicture(PendingFrame& picture, bool isTaken);
-    DecodedSample Finish(PendingFrame& pending);
+    TakenPicture TakePicture(PendingFrame picture, bool isTaken);
+    TakenPicture Finish(PendingFrame pending);
 
     const CodecSettings settings;
     int pictures; // that are decoded side by side
@@ -185,22 +198,21 @@ KeptBuffer DecodingOrder::Context::TakeOwnBuffer() {
     return own;
 }
 
-DecodedSample DecodingOrder::Context::Finish(PendingFrame& pending) {
+TakenPicture DecodingOrder::Context::Finish(PendingFrame pending) {
     const SampleHeader& header = pending.header;
+    const BlockCounts blocks = pending.CountBlocks();
     FrameOwner frame = std::move(pending.buffer.frame);
     frame->decode_error_flags = pending.buffer.record->decode_error_flags;
     frame->interlaced_frame = HasFieldRows(*codec, *pending.buffer.record);
     const size_t mostLeft = frame->crop_right, mostTop = frame->crop_bottom;
-    const bool isIncomplete =
-        HasUnwrittenBlocks(*frame, frame->width, frame->height, pending.buffer.mark);
     DecodedSample sample{SampleResult::Picture, TakeFrame(std::move(frame))};
     Picture& picture = sample.picture;
     if (!picture.memory)
-        return {SampleResult::Damaged, {}};
-    picture.isDamaged |= isIncomplete;
+        return {{SampleResult::Damaged, {}}};
+    picture.isDamaged |= blocks.unwritten > 0;
     if (picture.isDamaged)
         recovery.BreakRefresh();
-    pending.isBroken = picture.isDamaged;
+    const bool isBroken = picture.isDamaged && pending.HasBegun(blocks);
     picture.isDamaged |= pending.ancestors == Ancestors::Lost;
     picture.type = header.type;
     picture.isKeyFrame = header.isKeyFrame;
@@ -209,7 +221,7 @@ DecodedSample DecodingOrder::Context::Finish(PendingFrame& pending) {
         format && format->width == picture.view.width && format->height == picture.view.height &&
         size_t(format->cropLeft) <= mostLeft && size_t(format->cropTop) <= mostTop) // else damaged
         picture.view = CropPicture(picture.view, format->cropLeft, format->cropTop);
-    return sample;
+    return {std::move(sample), isBroken};
 }
 
 // Who asks for a picture again gets it again. Its sample can't follow itself.
@@ -249,7 +261,7 @@ DecodedSample DecodingOrder::Context::DecodePicture(const AVPacket& packet,
         picture.ancestors = Ancestors::Unseen;
     else if (lacksReferences || !reader.HasReferences() || isMixed)
         picture.ancestors = Ancestors::Lost;
-    DecodedSample decoded = TakePicture(picture, isTaken);
+    auto [decoded, isBroken] = TakePicture(std::move(picture), isTaken);
     if (decoded.result == SampleResult::Damaged || decoded.picture.isDamaged ||
         ((!isTaken || isMixed) && !lacksReferences)) {
         reader.GetReferences().Spoil();
@@ -258,17 +270,18 @@ DecodedSample DecodingOrder::Context::DecodePicture(const AVPacket& packet,
     } else if (header.isKeyFrame && codec->codec_id == AV_CODEC_ID_HEVC) {
         recovery.BeginLeading(header);
     }
-    // Without references none of the picture's slices began.
-    if (picture.isBroken && (recovery.IsWaiting() || !lacksReferences))
+    if (isBroken)
         RenewCodec();
     return decoded;
 }
 
 // Two fields in samples of their own are one picture, which comes with the second one.
-DecodedSample DecodingOrder::Context::TakePicture(PendingFrame& picture, bool isTaken) {
+TakenPicture DecodingOrder::Context::TakePicture(PendingFrame picture, bool isTaken) {
     if (picture.header.isSingleField && picture.buffer.frame) {
+        const BlockCounts blocks = picture.CountBlocks(); // half of them are the other field's
+        const bool isBroken = blocks.written < blocks.unwritten && picture.HasBegun(blocks);
         firstField = isTaken ? std::move(picture) : PendingFrame();
-        return {isTaken ? SampleResult::NoPicture : SampleResult::Damaged, {}};
+        return {{isTaken ? SampleResult::NoPicture : SampleResult::Damaged, {}}, isBroken};
     }
     if (picture.header.isSingleField) {
         if (picture.ancestors != Ancestors::Right && firstField.ancestors == Ancestors::Right)
@@ -277,15 +290,17 @@ DecodedSample DecodingOrder::Context::TakePicture(PendingFrame& picture, bool is
     }
     firstField = {};
     if (!isTaken && picture.ancestors != Ancestors::Unseen)
-        return {SampleResult::Damaged, {}};
+        return {{SampleResult::Damaged, {}}};
     // HEVC's decoder leaves out by itself what refers to pictures before a cut in the stream.
     if (!picture.buffer.frame) {
         recovery.BreakRefresh();
-        return {SampleResult::HeldBack, {}};
+        return {{SampleResult::HeldBack, {}}};
     }
-    DecodedSample sample = Finish(picture);
-    return picture.ancestors == Ancestors::Unseen ? DecodedSample{SampleResult::HeldBack, {}}
-                                                  : std::move(sample);
+    const bool isHeldBack = picture.ancestors == Ancestors::Unseen;
+    TakenPicture taken = Finish(std::move(picture));
+    if (isHeldBack)
+        taken.sample = {SampleResult::HeldBack, {}};
+    return taken;
 }
 
 DecodingOrder::DecodingOrder(std::unique_ptr<Context> context) : mContext(std::move(context)) {}

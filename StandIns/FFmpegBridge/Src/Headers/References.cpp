@@ -70,9 +70,11 @@ void References::FillGap(const SliceHeader& slice, int lost, const SequenceSet& 
     if (!sequence.mayLackNumbers || size_t(lost) >= mMostFrames)
         SpoilFormer();
     for (int left = std::min(lost, int(mMostFrames)); left > 0; --left) {
+        // The decoder shows it there, and B slices may find it in another one's place.
+        const int former = mFrames.empty() ? INT_MIN : mFrames.back().displayNumber;
         MakeRoom();
         mFrames.push_back({.number = (slice.number - left + slice.numberEnd) % slice.numberEnd,
-                           .displayNumber = INT_MIN,
+                           .displayNumber = int(uint32_t(former) + 2), // damage may name any
                            .isRight = false});
     }
     mLastNumber = (slice.number - 1 + slice.numberEnd) % slice.numberEnd;

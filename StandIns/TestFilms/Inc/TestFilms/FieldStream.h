@@ -23,6 +23,7 @@ enum class LaterFields {
     IntraWithoutReferences, // only their display numbers tell them apart
     Repeats,                // every other one refers to the one before, and is the same
     UpperRepeats,           // only its upper field does; no other frame is kept
+    GreyAndBroken, // every other one breaks off within a block, and is droppable; the rest is grey
 };
 FieldStream MakeFieldStream(int frames, LaterFields later = LaterFields::Intra);
 
