@@ -160,8 +160,7 @@ mfxStatus Decoding::DecodeFrame(mfxBitstream& sample, mfxFrameSurface1& surface,
     const std::optional<SampleHeader> header = mHeader->Read(bytes);
     if (mHeader->Format() && !IsSameVideo(*mHeader->Format(), mFormat))
         return MFX_ERR_INCOMPATIBLE_VIDEO_PARAM;
-    const bool hasPicture =
-        header && !header->lacksReferences && (!header->isSingleField || header->isSecondField);
+    const bool hasPicture = header && (!header->isSingleField || header->isSecondField);
     Sample job{{bytes.begin(), bytes.end()}, {}};
     if (hasPicture) {
         job.target = {*memory, mPoints.Make(), SurfaceUse(surface)};

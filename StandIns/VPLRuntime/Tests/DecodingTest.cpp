@@ -156,7 +156,7 @@ TEST_F(DecodingTest, CutHeadersAreRefusedOrWhole) {
 }
 
 // Who begins in the middle gets right pictures or none.
-TEST_F(DecodingTest, PicturesWithoutTheirReferencesAskForMoreData) {
+TEST_F(DecodingTest, PicturesWithoutTheirReferencesAreDamaged) {
     VideoSettings settings = Small(VideoCodec::H264);
     settings.bPictures = 2;
     settings.openGroups = true;
@@ -173,13 +173,13 @@ TEST_F(DecodingTest, PicturesWithoutTheirReferencesAskForMoreData) {
         const bool isDue = sample.displayNumber >= firstShown;
         leading += !isDue && firstShown != INT64_MAX;
         const auto submitted = client.SubmitPatiently(sample.data);
-        ASSERT_EQ(submitted.status, isDue ? MFX_ERR_NONE : MFX_ERR_MORE_DATA) << i;
-        if (!isDue)
-            continue;
-        ASSERT_EQ(client.Wait(submitted), MFX_ERR_NONE);
-        EXPECT_EQ(ReadPictureNumber(client.Look(*submitted.surface)), sample.displayNumber);
+        ASSERT_EQ(submitted.status, MFX_ERR_NONE) << i;
+        ASSERT_EQ(client.Wait(submitted) == MFX_ERR_NONE, isDue) << i;
+        if (isDue) {
+            EXPECT_EQ(ReadPictureNumber(client.Look(*submitted.surface)), sample.displayNumber);
+        }
         client.Release(submitted.surface);
-        ++given;
+        given += isDue;
     }
     EXPECT_GT(given, 12);
     EXPECT_GT(leading, 0);

@@ -205,13 +205,15 @@ TEST_F(IntelDecoderCard, BeginsInTheMiddle) {
     settings.bPictures = 0;
     const Film film = MakeFilm(settings, 8);
     ASSERT_EQ(Begin(film, kPixelFormat_nv12), None);
+    std::vector<Frame> frames;
     for (size_t i = 1; i < 8; ++i) {
-        const Frame frame = MakeFrame();
-        ASSERT_EQ(Decode(film, i, frame), i < 4 ? Failed : None) << i;
-        if (i < 4)
-            continue;
-        ASSERT_TRUE(mReports.Wait(i - 3));
-        EXPECT_TRUE(frame.Contents() == ExpectFrame(film.pictures[i].view, frame)) << i;
+        const Frame& frame = frames.emplace_back(MakeFrame());
+        ASSERT_EQ(Decode(film, i, frame), None) << i; // those behind it are taken, too
+        ASSERT_TRUE(mReports.Wait(i));
+        EXPECT_TRUE(mReports.Has(frame, i < 4 ? Failed : None)) << i;
+        if (i >= 4) {
+            EXPECT_TRUE(frame.Contents() == ExpectFrame(film.pictures[i].view, frame)) << i;
+        }
     }
 }
 
