@@ -115,8 +115,8 @@ bool H264Codec::MakeEncoder() {
 int32_t H264Codec::InitializeVideoEncoder(int32_t pass, bufstream* output) {
     if (!mH264Encoder)
         return kExport_Failed;
-    if (mVideoPasses == 2 && pass == 1) {
-        mH264Settings->pass = 2;
+    if (mVideoPasses == 2) {
+        mH264Settings->pass = pass + 1;
         if (!MakeEncoder())
             return kExport_Failed;
     }

@@ -46,7 +46,8 @@ int32_t H26xCodec::BeginPass(int32_t pass) {
         return Fail(kExport_Failed, "pass ", pass, " of ", mVideoPasses, " can't come now");
     if (mInlineMux && mPassStarted)
         return Fail(kExport_Failed, "the file has pictures of this pass already");
-    if (!EndVideoPass(false))
+    const bool startsAgain = pass <= mPass; // and drops what the encoder holds back
+    if (!EndVideoPass(startsAgain))
         return kExport_EncodeError;
 
     const bool isLast = pass == mVideoPasses - 1;
@@ -114,8 +115,8 @@ bool H26xCodec::EndVideoPass(bool abort) {
     const bool isWhole = EndSwVideoEncode(abort);
     mSessionHelper->EndVideoPassForSession(abort);
     if (abort)
-        return true;
-    if (!Close(mVideoBufstream) || !isWhole)
+        mVideoBufstream.reset();
+    else if (!Close(mVideoBufstream) || !isWhole)
         FailSession(mEncodeError, "bytes of the video are missing");
     return !mEncodeError;
 }

@@ -68,6 +68,34 @@ TEST_F(ExportTest, SmallPicturesAreWholeFilms) {
         }
 }
 
+// What the last attempt of each pass got is the film.
+TEST_F(ExportTest, PassesMayStartAgain) {
+    struct Pass {
+        int32_t number;
+        int frames;
+    };
+    constexpr int kFrames = 12;
+    const std::vector<Pass> onePass{{0, 0}, {0, 30}, {0, kFrames}};
+    const std::vector<Pass> twoPasses{{0, 0},  {0, 30}, {0, 14},      {1, 0},
+                                      {1, 13}, {0, 5},  {0, kFrames}, {1, kFrames}};
+    const std::vector<char> pixels(160 * 4 * 90);
+    for (const Codec codec : {Codec::H264, Codec::HEVC})
+        for (const auto& passes : {onePass, twoPasses}) {
+            H26xSettings settings = Settings(codec);
+            settings.mBitrateMode = passes.back().number == 1 ? 3 : 2;
+            const auto session = MakeSession(codec);
+            ASSERT_TRUE(session->Init(settings));
+            for (const auto& [number, frames] : passes) {
+                ASSERT_EQ(session->StartVideoPass(number), 0);
+                for (int frame = 0; frame < frames; ++frame)
+                    ASSERT_EQ(session->PushVideoFrame(pixels.data(), 160 * 4, 160, 90), 0);
+            }
+            EXPECT_EQ(session->Finish(0), 0);
+            EXPECT_EQ(Probe(File("film.mp4"), "v:0")["nb_read_packets"], std::to_string(kFrames));
+            EXPECT_EQ(FilesLeft(), std::vector<std::string>{"film.mp4"});
+        }
+}
+
 INSTANTIATE_TEST_SUITE_P(
     All, SoftwareExportTest,
     testing::Values(Case{Codec::H264, 24000, 1001, 2}, Case{Codec::H264, 25, 1, 2},

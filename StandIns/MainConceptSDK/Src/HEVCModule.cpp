@@ -16,7 +16,6 @@ struct hevcenc_instance {
     Calls::Alive alive{"HEVC encoder"};
     FFmpegBridge::VideoSettings settings;
     StreamEncoder stream;
-    int passes = 0; // that have begun
 };
 
 namespace {
@@ -77,7 +76,8 @@ int32_t Init(hevcenc_instance* encoder, bufstream* output, const mc_option* opti
             return false;
         if (const StatisticsStream* const statistics = FindStatistics(options)) {
             encoder->settings.statisticsFile = statistics->File();
-            encoder->settings.pass = encoder->passes++ ? EncoderPass::Second : EncoderPass::First;
+            encoder->settings.pass =
+                statistics->HasNotes() ? EncoderPass::Second : EncoderPass::First;
         }
         return encoder->stream.Begin(encoder->settings, *output);
     });

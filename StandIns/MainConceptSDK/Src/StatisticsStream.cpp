@@ -3,12 +3,17 @@
 #include <FFmpegBridge/VideoEncoder.h>
 #include <quoncore/string.h>
 
+#include <filesystem>
 #include <new>
 
 namespace MainConceptSDK {
 
 StatisticsStream::~StatisticsStream() {
     FFmpegBridge::RemoveStatistics(mFile);
+}
+
+bool StatisticsStream::HasNotes() const {
+    return std::filesystem::exists(mFile);
 }
 
 const StatisticsStream* FindStatistics(const mc_option* options) {

@@ -17,6 +17,7 @@ public:
     ~StatisticsStream() override;
 
     const std::string& File() const { return mFile; }
+    bool HasNotes() const; // a first pass has begun
 
 private:
     Calls::Alive mAlive{"bufstream"};
