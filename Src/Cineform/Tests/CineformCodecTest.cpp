@@ -180,6 +180,25 @@ TEST_F(CineformCodec, WhatIsRefused) {
     }
 }
 
+TEST_F(CineformCodec, SamplesKeepTheirBitsBehindOneOfAnotherPrecision) {
+    constexpr uint8_t kPrecision[] = {0, 70, 0, 12};
+    const Bytes sample = MakeSample("gbrp12le");
+    Bytes damaged = sample;
+    const auto precision =
+        std::search(damaged.begin(), damaged.end(), std::begin(kPrecision), std::end(kPrecision));
+    ASSERT_NE(precision, damaged.end());
+    precision[1] = 0;
+    const Picture expected(kPixelFormat_Argb, kWidth, kHeight),
+        next(kPixelFormat_Argb, kWidth, kHeight);
+    ASSERT_EQ(Decompress(*Begin(), sample, kWidth, kHeight, kPixelFormat_Argb, expected),
+              CodecErrorType::None);
+    const auto decompressor = Begin();
+    Decompress(*decompressor, damaged, kWidth, kHeight, kPixelFormat_Argb, next);
+    ASSERT_EQ(Decompress(*decompressor, sample, kWidth, kHeight, kPixelFormat_Argb, next),
+              CodecErrorType::None);
+    EXPECT_EQ(next.Contents(), expected.Contents());
+}
+
 // Also where a band has just ended, and with a whole sample before it.
 TEST_F(CineformCodec, CutSamplesGiveNoPicture) {
     constexpr int kSmallWidth = 96, kSmallHeight = 64;

@@ -62,6 +62,7 @@ std::unique_ptr<FFmpegBridge::Decoder> OpenDecoder() {
 struct CFHD_Decoder {
     Calls::Alive alive{"Cineform decoder"};
     std::unique_ptr<FFmpegBridge::Decoder> decoder{}; // null behind a damaged sample
+    uint32_t precision = 0; // of its first sample: it cuts all later ones to so many bits
     std::optional<PreparedPicture> prepared{};
     std::optional<ColorMatrix> outputMatrix{}; // where the caller has named one
 
@@ -75,6 +76,10 @@ int32_t CFHD_Decoder::Decode(std::span<const uint8_t> sample, uint8_t* pixels, i
     if (!header || header->width != expected.width || header->height != expected.height ||
         !HoldsAllChannels(sample))
         return CFHD_ERROR_BADSAMPLE;
+    if (const uint32_t told = ReadPrecision(sample); told != precision) {
+        precision = told;
+        decoder.reset();
+    }
     if (!decoder && !(decoder = OpenDecoder()))
         return CFHD_ERROR_INTERNAL;
     const bool isTaken = decoder->Send(sample);

@@ -14,6 +14,7 @@ enum Tag : int {
     kWidth = 20,
     kHeight = 21,
     kFlags = 68,
+    kPrecision = 70,
     kEncodedFormat = 84,
     kShownHeight = 85,    // where the coded one has been filled up
     kFirstChunk = 0x4000, // chunks have so many words behind them
@@ -74,6 +75,15 @@ std::optional<CFHD_SampleHeader> ReadSampleHeader(std::span<const uint8_t> sampl
     if (shownHeight != 0)
         header.height = std::min(header.height, shownHeight);
     return header;
+}
+
+uint32_t ReadPrecision(std::span<const uint8_t> sample) {
+    uint32_t precision = 0;
+    VisitTags(sample, [&](int tag, uint32_t value, std::span<const uint8_t>) {
+        if (tag == kPrecision)
+            precision = value;
+    });
+    return precision;
 }
 
 bool HoldsAllChannels(std::span<const uint8_t> sample) {
