@@ -8,7 +8,9 @@
 #include <Plexar/Copy.h>
 #include <quonmediatypes/ChromaRows.h>
 
+#include <algorithm>
 #include <cstring>
+#include <iterator>
 #include <utility>
 
 namespace Wendrix {
@@ -45,12 +47,22 @@ void CopyRows(const FramePlanes& from, int firstRow, const FramePlanes& to,
     }
 }
 
-// False where MPEG-2's sequence header names another width, by its lower 12 bits. A damaged one may
-// ask for a picture that takes hundreds of times as long.
-bool MayHaveWidth(const uint8_t* frame, size_t size, int width) {
-    constexpr uint8_t kSequenceCode[] = {0, 0, 1, 0xB3};
-    return size < 6 || std::memcmp(frame, kSequenceCode, sizeof(kSequenceCode)) != 0 ||
-           (frame[4] << 4 | frame[5] >> 4) == (width & 0xFFF);
+// False where MPEG-2's headers name another width, or thousands of rows more. A damaged one may ask
+// for a picture that takes hundreds of times as long.
+bool MayHaveSize(const uint8_t* frame, size_t size, int width, int height) {
+    constexpr uint8_t kSequenceCode[] = {0, 0, 1, 0xB3}, kExtensionCode[] = {0, 0, 1, 0xB5};
+    constexpr size_t kLongestHeaders = 150; // with both matrices
+    const uint8_t* const end = frame + std::min(size, kLongestHeaders);
+    if (size < 6 || std::memcmp(frame, kSequenceCode, sizeof(kSequenceCode)) != 0)
+        return true;
+    int highWidth = 0, highHeight = 0; // above the lower 12 bits
+    const uint8_t* const extension =
+        std::search(frame, end, std::begin(kExtensionCode), std::end(kExtensionCode));
+    if (end - extension > 6) {
+        highWidth = (extension[5] & 1) << 1 | extension[6] >> 7;
+        highHeight = extension[6] >> 5 & 3;
+    }
+    return (highWidth << 12 | frame[4] << 4 | frame[5] >> 4) == width && highHeight == height >> 12;
 }
 
 } // namespace
@@ -209,9 +221,9 @@ CodecErrorType MainConceptIntraDecompressor::DecompressPixels(const void* data, 
                     "no room in the pixel buffer for ", width, " x ", height, " pixels of ",
                     format);
     if (mType == CodecType::MPEG2Intra && !settings.outputAtFrameSize &&
-        !MayHaveWidth(static_cast<const uint8_t*>(data), size, width))
-        return Fail(kTraceCategory, CodecErrorType::Failed, "the frame isn't ", width,
-                    " pixels wide");
+        !MayHaveSize(static_cast<const uint8_t*>(data), size, width, height))
+        return Fail(kTraceCategory, CodecErrorType::Failed, "the frame isn't one of ", width, " x ",
+                    height, " pixels");
     if (const CodecErrorType answer = PrepareDecoder(format); answer != CodecErrorType::None)
         return answer;
 

@@ -263,15 +263,45 @@ TEST_F(MainConceptIntra, DecodesMPEG2AsFFmpegDoes) {
     EXPECT_TRUE(PlanesOf(picture) == expected);
 }
 
-TEST_F(MainConceptIntra, MPEG2FramesOfAnotherWidthAreNotDecoded) {
-    Bytes frame = RunTool("ffmpeg -v error -f lavfi -i testsrc2=s=320x176 -frames:v 1 "
-                          "-c:v mpeg2video -f mpeg2video -");
-    std::fill_n(frame.begin() + 4, 3, uint8_t(0xFF)); // 4095 x 4095
+TEST_F(MainConceptIntra, MPEG2FramesOfAnotherSizeAreNotDecoded) {
+    const Bytes frame = RunTool("ffmpeg -v error -f lavfi -i testsrc2=s=320x176 -frames:v 1 "
+                                "-c:v mpeg2video -f mpeg2video -");
     const Picture picture(kPixelFormat_uyvy, 320, 176);
     ASSERT_NO_FATAL_FAILURE(Begin(CodecType::MPEG2Intra, 320, 176));
     Calls::Reset();
-    EXPECT_EQ(Decode(frame, picture), CodecErrorType::Failed);
+    constexpr size_t kWidth = 4, kExtension = 18; // which has the higher bits of both sides
+    for (const auto& [place, bits] :
+         {std::pair{kWidth, 0xFF}, {kExtension, 0x80}, {kExtension, 0x60}}) {
+        Bytes damaged = frame;
+        damaged[place] |= uint8_t(bits);
+        EXPECT_EQ(Decode(damaged, picture), CodecErrorType::Failed) << place << ' ' << bits;
+    }
     EXPECT_EQ(Calls::CallCount("MainConceptDecoder::CreateDecoder"), 0u);
+    EXPECT_EQ(Decode(frame, picture), CodecErrorType::None);
+}
+
+// Whatever the decoder began with, be it a frame whose sequence extension was damaged.
+TEST_F(MainConceptIntra, MPEG2FramesHaveTheirOwnChroma) {
+    const auto encode = [](const std::string& format) {
+        return RunTool("ffmpeg -v error -f lavfi -i testsrc2=s=320x176 -frames:v 1 -pix_fmt " +
+                       format + " -c:v mpeg2video -f mpeg2video -");
+    };
+    const Bytes half = encode("yuv422p"), quarter = encode("yuv420p");
+    Bytes damaged = half;
+    damaged[16] = 0x43; // the extension's kind
+    const auto decodeBehind = [&](const Bytes& first, const Bytes& frame) {
+        mDecoder.reset();
+        Begin(CodecType::MPEG2Intra, 320, 176);
+        const Picture picture(kPixelFormat_uyvy, 320, 176);
+        Decode(first, picture);
+        EXPECT_EQ(Decode(frame, picture), CodecErrorType::None);
+        return picture.Contents();
+    };
+    for (const Bytes& frame : {half, quarter}) {
+        const Bytes expected = decodeBehind(frame, frame);
+        for (const Bytes& first : {half, quarter, damaged})
+            EXPECT_TRUE(decodeBehind(first, frame) == expected);
+    }
 }
 
 // Of 608 or 512 rows on tape the last 576 or 486 are the picture.

@@ -6,6 +6,8 @@
 #include "Headers/ParameterSets.h"
 #include "Pictures/Frames.h"
 
+#include <algorithm>
+#include <iterator>
 #include <new>
 #include <utility>
 
@@ -34,6 +36,17 @@ bool IsComplete(const AVCodecContext& codec, AVFrame& frame) {
     return av_frame_apply_cropping(&frame, AV_FRAME_CROP_UNALIGNED) >= 0 && isWritten;
 }
 
+// The code of MPEG-2's chroma sampling; 0 where the packet has no sequence extension.
+int ReadChromaCode(std::span<const uint8_t> packet) {
+    constexpr uint8_t kExtensionCode[] = {0, 0, 1, 0xB5};
+    constexpr int kSequenceExtension = 1;
+    const auto found = std::search(packet.begin(), packet.end(), std::begin(kExtensionCode),
+                                   std::end(kExtensionCode));
+    if (packet.end() - found < 6 || found[4] >> 4 != kSequenceExtension)
+        return 0;
+    return found[5] >> 1 & 3;
+}
+
 } // namespace
 
 struct Decoder::Context {
@@ -44,10 +57,12 @@ struct Decoder::Context {
     }
 
     void Restart();
+    bool ChangesChroma(std::span<const uint8_t> packet);
 
     CodecContextOwner codec;
     std::optional<ParameterSets> sets; // of H.264
     bool isBroken = false;             // a picture since the last restart
+    std::optional<int> chromaCode;     // of MPEG-2; empty before the first packet
 };
 
 void Decoder::Context::Restart() {
@@ -55,6 +70,16 @@ void Decoder::Context::Restart() {
         Renew(codec, sets->Write());
     else
         FFmpegBridge::Restart(*codec);
+}
+
+bool Decoder::Context::ChangesChroma(std::span<const uint8_t> packet) {
+    if (codec->codec->id !=
+        AV_CODEC_ID_MPEG2VIDEO) // the context's own is what it takes the stream for
+        return false;
+    const int code = ReadChromaCode(packet);
+    if (chromaCode && code == 0)
+        return false;
+    return std::exchange(chromaCode, code).value_or(code) != code;
 }
 
 Decoder::Decoder(std::unique_ptr<Context> context) : mContext(std::move(context)) {}
@@ -77,6 +102,12 @@ bool Decoder::Send(std::span<const uint8_t> bytes, int64_t time) {
     const PacketOwner packet = MakePacket(bytes, time, SliceEndBytes(*mContext->codec, bytes));
     if (!packet)
         return false;
+    // While the size stays, libavcodec's MPEG-2 decoder keeps the chroma sampling that it began
+    // with, also that of a damaged header.
+    if (mContext->ChangesChroma(bytes)) {
+        Drain();
+        Renew(mContext->codec, {});
+    }
     if (mDrained)
         mContext->Restart();
     mDrained = false;

@@ -19,9 +19,10 @@ PacketOwner MakePacket(std::span<const uint8_t> bytes, int64_t time, size_t setB
 // Before samples from elsewhere, also of another stream.
 void Restart(AVCodecContext& context);
 
-// Behind a damaged picture of H.264. Where a slice without arithmetic coding breaks off within a
-// macroblock, libavcodec keeps what it had read of it, and adds it to a later picture: only another
-// decoder doesn't. `sets` are the parameter sets that samples have brought.
+// Opens another decoder in its place, for what libavcodec keeps through a restart. So behind a
+// damaged picture of H.264: where a slice without arithmetic coding breaks off within a macroblock,
+// what had been read of it is added to a later picture. `sets` are the parameter sets that samples
+// have brought.
 void Renew(CodecContextOwner& codec, std::span<const uint8_t> sets);
 
 } // namespace FFmpegBridge
