@@ -8,6 +8,7 @@
 #include <Dravik/SoftwareDevice.h>
 #include <HDEDecoder/Encoder.h>
 #include <quoncore/debug.h>
+#include <Session/HostSession.h>
 
 #include <gtest/gtest.h>
 
@@ -66,6 +67,7 @@ struct HdeTransform : testing::Test {
         EXPECT_EQ(sample.index(), 5);
     }
 
+    const Session::HostSession session; // its executors decode
     std::shared_ptr<Dravik::SoftwareDevice> card =
         Dravik::SoftwareDevice::Register({.vendor = Dravik::DeviceVendor::NVIDIA});
 };
