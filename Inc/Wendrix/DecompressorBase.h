@@ -36,7 +36,8 @@ class WENDRIX_API DecompressorBase : public quoncore::utility::EnableSharedAs {
 public:
     // Called once a frame, on the calling thread or, by hardware decoders, on threads of their own.
     // It may submit the next frame, but not wait for it: on the calling thread that one's
-    // completion comes when this one has returned.
+    // completion comes when this one has returned. Only that of another decompressor comes at once,
+    // so that a chain through thousands of new ones runs out of stack.
     using Completion = std::function<void(CodecErrorType, KPixHand)>;
 
     // Whether SetSharedContext keeps the object that it is given.
