@@ -1,7 +1,8 @@
 #include "DisplayOrder.h"
 
+#include <FFmpegBridge/DisplaySequence.h>
+
 #include <algorithm>
-#include <set>
 #include <tuple>
 
 namespace NvidiaVideoSDK {
@@ -11,7 +12,7 @@ using FFmpegBridge::SampleHeader;
 namespace {
 
 struct Picture {
-    size_t sequence;
+    int sequence;
     int64_t number;
     size_t index;
 };
@@ -42,19 +43,11 @@ std::vector<int64_t> CountWithLost(const std::vector<Picture>& shown) {
 
 DisplayOrder::DisplayOrder(std::span<const SampleHeader> pictures) : mPlaces(pictures.size()) {
     std::vector<Picture> shown;
-    size_t sequence = 0;
-    std::set<int> numbers;
+    FFmpegBridge::DisplaySequence sequences;
     for (size_t i = 0; i < pictures.size(); ++i) {
-        const int number = pictures[i].displayNumber;
-        // Numbers that were there come again behind a lost key picture, and with a repeated sample.
-        const bool isKeyLost =
-            !numbers.insert(number).second && number != pictures[i - 1].displayNumber;
-        if (pictures[i].restartsNumbers || isKeyLost) {
-            ++sequence;
-            numbers = {number};
-        }
+        const int sequence = sequences.Next(pictures[i]);
         if (!pictures[i].lacksReferences)
-            shown.push_back({sequence, number, i});
+            shown.push_back({sequence, pictures[i].displayNumber, i});
     }
     std::ranges::sort(shown, {}, [](const Picture& picture) {
         return std::tuple(picture.sequence, picture.number, picture.index);

@@ -1,6 +1,7 @@
 #include "PictureSource.h"
 
 #include <algorithm>
+#include <array>
 #include <numeric>
 #include <string_view>
 #include <utility>
@@ -60,11 +61,11 @@ void RunPictures::ReadHeaders() {
 
 // A sample without a readable header stays behind the one before it.
 void RunPictures::PutInDisplayOrder() {
-    std::vector<std::pair<int, int>> places; // how often numbers began anew, number since then
-    std::pair<int, int> place{0, INT32_MIN};
+    std::vector<std::array<int, 3>> places; // cuts before it, sequence of numbers, number
+    std::array<int, 3> place{0, 0, INT32_MIN};
     for (const std::optional<SampleHeader>& header : mHeaders) {
         if (header)
-            place = {place.first + (header->restartsNumbers || header->isBehindCut),
+            place = {place[0] + header->isBehindCut, mSequences.Next(*header),
                      header->displayNumber};
         places.push_back(place);
     }
@@ -108,6 +109,7 @@ void RunPictures::Finish() {
 void RunPictures::Flush() {
     if (mHiddenCuts)
         mHiddenCuts.emplace();
+    mSequences = {};
     mSamples.clear();
     mHeaders.clear();
     Finish();

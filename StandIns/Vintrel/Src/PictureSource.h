@@ -4,7 +4,7 @@
 #include "DecoderInstance.h"
 #include "HiddenCuts.h"
 
-#include <FFmpegBridge/StreamHeader.h>
+#include <FFmpegBridge/DisplaySequence.h>
 
 #include <span>
 #include <vector>
@@ -69,6 +69,7 @@ private:
     FFmpegBridge::DecodingOrder& mDecoder;
     const std::unique_ptr<FFmpegBridge::StreamHeader> mHeader;
     std::optional<HiddenCuts> mHiddenCuts; // HEVC has none
+    FFmpegBridge::DisplaySequence mSequences;
     Samples mSamples;
     Headers mHeaders;                                  // of the samples; empty: not read yet
     std::vector<size_t> mDisplayOrder;                 // indices of samples

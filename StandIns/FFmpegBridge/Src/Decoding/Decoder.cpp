@@ -73,8 +73,7 @@ void Decoder::Context::Restart() {
 }
 
 bool Decoder::Context::ChangesChroma(std::span<const uint8_t> packet) {
-    if (codec->codec->id !=
-        AV_CODEC_ID_MPEG2VIDEO) // the context's own is what it takes the stream for
+    if (codec->codec->id != AV_CODEC_ID_MPEG2VIDEO) // a damaged header changes the context's
         return false;
     const int code = ReadChromaCode(packet);
     if (chromaCode && code == 0)

@@ -1,0 +1,47 @@
+#include "FFmpegBridge/DisplaySequence.h"
+
+#include <TestFilms/VideoSamples.h>
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+using namespace FFmpegBridge;
+using namespace TestFilms;
+
+namespace {
+
+TEST(DisplaySequenceTest, TellsTheOrderWithoutAnySample) {
+    for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::HEVC})
+        for (const bool openGroups : {false, true}) {
+            VideoSettings settings{.codec = codec, .width = 64, .height = 64};
+            settings.keyDistance = 8;
+            settings.bPictures = 3;
+            settings.bPyramid = true;
+            settings.openGroups = openGroups;
+            const VideoSamples film = MakeVideoSamples(settings, 28);
+            for (size_t lost = 0; lost < film.samples.size(); ++lost) {
+                const auto reader = StreamHeader::Open(CodecName(codec));
+                reader->Read(film.parameterSets);
+                DisplaySequence sequence;
+                std::map<std::pair<int, int>, int64_t> shown;
+                for (size_t at = 0; at < film.samples.size(); ++at) {
+                    if (at == lost)
+                        continue;
+                    const std::optional<SampleHeader> header = reader->Read(film.samples[at].data);
+                    ASSERT_TRUE(header);
+                    shown[{sequence.Next(*header), header->displayNumber}] =
+                        film.samples[at].displayNumber;
+                }
+                EXPECT_EQ(shown.size(), film.samples.size() - 1);
+                int64_t last = -1;
+                for (const auto& [place, number] : shown) {
+                    EXPECT_LT(last, number)
+                        << CodecName(codec) << openGroups << " without sample " << lost;
+                    last = number;
+                }
+            }
+        }
+}
+
+} // namespace
