@@ -19,7 +19,11 @@ TEST(DisplaySequenceTest, TellsTheOrderWithoutAnySample) {
             settings.bPictures = 3;
             settings.bPyramid = true;
             settings.openGroups = openGroups;
-            const VideoSamples film = MakeVideoSamples(settings, 28);
+            VideoSamples film = MakeVideoSamples(settings, 24);
+            for (VideoSample sample : std::vector(film.samples)) { // joined with itself
+                sample.displayNumber += 24;
+                film.samples.push_back(sample);
+            }
             for (size_t lost = 0; lost < film.samples.size(); ++lost) {
                 const auto reader = StreamHeader::Open(CodecName(codec));
                 reader->Read(film.parameterSets);
