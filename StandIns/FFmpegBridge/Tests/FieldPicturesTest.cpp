@@ -128,6 +128,23 @@ TEST(FieldPicturesTest, ABrokenFieldHarmsNoOtherPicture) {
     }
 }
 
+// Runs count the answers: one too few or too many, and all later pictures land in wrong frames.
+TEST(FieldPicturesTest, APictureWithABrokenFieldHasOneAnswer) {
+    const FieldStream stream = MakeFieldStream(5);
+    for (const size_t broken : {4, 5, 6, 7})
+        for (const size_t left : {10, 12, 500}) { // 10: the slice's header alone
+            const auto decoder = DecodingOrder::Open({.codec = "h264", .extradata = stream.sets});
+            for (size_t field = 0; field < stream.fields.size(); ++field) {
+                Bytes sample = stream.fields[field];
+                if (field == broken)
+                    sample.resize(left);
+                const SampleResult result = decoder->Decode(sample).result;
+                EXPECT_EQ(result == SampleResult::NoPicture, field % 2 == 0)
+                    << field << " with " << left << " bytes of " << broken;
+            }
+        }
+}
+
 // The decoder takes a key picture's first field for the one that the field before lacks.
 TEST(FieldPicturesTest, AKeyPictureIsWholeBehindALoneField) {
     const FieldStream stream = MakeFieldStream(1);

@@ -68,6 +68,7 @@ struct DecodingOrder::Context {
     bool IsLast(std::span<const uint8_t> sample) const;
     DecodedSample Decode(SamplePacket sample);
     DecodedSample DecodePicture(const AVPacket& packet, const SampleHeader& header);
+    TakenPicture TakeLoneField(PendingFrame field, bool isTaken);
     TakenPicture TakePicture(PendingFrame picture, bool isTaken);
     TakenPicture Finish(PendingFrame pending);
 
@@ -137,6 +138,7 @@ void DecodingOrder::Context::RenewCodec() {
     if (codec->codec_id != AV_CODEC_ID_H264 || reader.HasArithmeticCoding())
         return;
     Renew(codec, reader.Sets().Write());
+    firstField = {}; // the old one has its record
     reader.Restart();
     Spoil();
 }
@@ -275,14 +277,30 @@ DecodedSample DecodingOrder::Context::DecodePicture(const AVPacket& packet,
     return decoded;
 }
 
-// Two fields in samples of their own are one picture, which comes with the second one.
-TakenPicture DecodingOrder::Context::TakePicture(PendingFrame picture, bool isTaken) {
-    if (picture.header.isSingleField && picture.buffer.frame) {
-        const BlockCounts blocks = picture.CountBlocks(); // half of them are the other field's
-        const bool isBroken = blocks.written < blocks.unwritten && picture.HasBegun(blocks);
-        firstField = isTaken ? std::move(picture) : PendingFrame();
-        return {{isTaken ? SampleResult::NoPicture : SampleResult::Damaged, {}}, isBroken};
+// A first field, or a second one whose first the decoder has lost.
+TakenPicture DecodingOrder::Context::TakeLoneField(PendingFrame field, bool isTaken) {
+    firstField = {};
+    bool isBroken = false;
+    if (field.buffer.frame) {
+        const BlockCounts blocks = field.CountBlocks(); // half of them are the other field's
+        isBroken = blocks.written < blocks.unwritten && field.HasBegun(blocks);
     }
+    SampleResult result = SampleResult::NoPicture;
+    if (field.header.isSecondField) {
+        recovery.BreakRefresh();
+        result =
+            field.ancestors == Ancestors::Unseen ? SampleResult::HeldBack : SampleResult::Damaged;
+    } else if (isTaken) {
+        firstField = std::move(field);
+    }
+    return {{result, {}}, isBroken};
+}
+
+// Two fields in samples of their own are one picture. It comes with the second one, and so does the
+// answer that there is none: runs count them.
+TakenPicture DecodingOrder::Context::TakePicture(PendingFrame picture, bool isTaken) {
+    if (picture.header.isSingleField && (picture.buffer.frame || !picture.header.isSecondField))
+        return TakeLoneField(std::move(picture), isTaken);
     if (picture.header.isSingleField) {
         if (picture.ancestors != Ancestors::Right && firstField.ancestors == Ancestors::Right)
             firstField.ancestors = Ancestors::Lost;
