@@ -3,6 +3,7 @@
 #include "VideoTest.h"
 
 #include <Calls/Calls.h>
+#include <TestFilms/FieldStream.h>
 
 #include <gmock/gmock.h>
 
@@ -487,6 +488,72 @@ TEST_F(MainConceptGOP, AFirstSampleWithoutParameterSetsSpoilsNothing) {
     };
     EXPECT_EQ(decode(damaged), CodecErrorType::Failed);
     EXPECT_EQ(decode(mStream.samples[0].data), CodecErrorType::None);
+}
+
+namespace {
+
+// A new run, and what its frames hold then.
+std::vector<Bytes> DecodeFields(DecompressorBase& decoder, const std::vector<VideoSample>& samples,
+                                size_t count) {
+    constexpr int kWidth = FieldStream::kWidth, kHeight = FieldStream::kHeight;
+    std::vector<Samples::Picture> pictures;
+    std::vector<KPixHand> outputs;
+    for (size_t i = 0; i < count; ++i)
+        outputs.push_back(pictures.emplace_back(kPixelFormat_nvi2, kWidth, kHeight).Handle());
+    decoder.BeginDecompression(kWidth, kHeight, {}, {}, {});
+    decoder.DecompressPixelsMultipleSamplesAsync({}, ToSamples(samples), kWidth, kHeight,
+                                                 kPixelFormat_nvi2, outputs, {});
+    std::vector<Bytes> planes;
+    for (const Samples::Picture& picture : pictures)
+        planes.push_back(PlanesOf(picture));
+    return planes;
+}
+
+void Append(Bytes& sample, const Bytes& field) {
+    sample.insert(sample.end(), field.begin(), field.end());
+}
+
+} // namespace
+
+// Whether fields have samples of their own or not.
+TEST_F(MainConceptGOP, ACutFieldLeavesOtherPicturesTheirPlaces) {
+    const FieldStream stream = MakeFieldStream(5);
+    constexpr size_t kCut = 2; // picture
+    for (const bool areApart : {false, true})
+        for (const size_t cutField : {2 * kCut, 2 * kCut + 1}) {
+            std::vector<VideoSample> samples{{.data = stream.sets}};
+            for (size_t field = 0; field < stream.fields.size(); ++field) {
+                if (field > 0 && (areApart || field % 2 == 0))
+                    samples.emplace_back();
+                Bytes bytes = stream.fields[field];
+                if (field == cutField)
+                    bytes.resize(bytes.size() / 2);
+                if (areApart || field != cutField + 1 || field % 2 == 0) // else behind the cut
+                    Append(samples.back().data, bytes);
+            }
+            const auto decoder = MakeDecoder(CodecType::H264);
+            const std::vector<Bytes> came = DecodeFields(*decoder, samples, stream.frames.size());
+            for (size_t i = 0; i < came.size(); ++i)
+                EXPECT_EQ(came[i] == stream.frames[i], i != kCut)
+                    << i << " without " << cutField << (areApart ? ", apart" : "");
+        }
+}
+
+// Hosts may also begin with an intra picture that isn't a key.
+TEST_F(MainConceptGOP, ABeginningForgetsTheOrderBefore) {
+    const FieldStream stream = MakeFieldStream(5, LaterFields::IntraWithoutReferences);
+    const auto decoder = MakeDecoder(CodecType::H264);
+    const auto decode = [&](const std::vector<size_t>& frames) {
+        std::vector<VideoSample> samples;
+        for (const size_t frame : frames) {
+            Bytes& sample = samples.emplace_back(VideoSample{.data = stream.sets}).data;
+            Append(sample, stream.fields[2 * frame]);
+            Append(sample, stream.fields[2 * frame + 1]);
+        }
+        return DecodeFields(*decoder, samples, frames.size());
+    };
+    decode({0, 1, 2, 3});
+    EXPECT_TRUE(decode({4, 3}) == (std::vector{stream.frames[3], stream.frames[4]}));
 }
 
 TEST_F(MainConceptGOP, ParameterSetsFromTheImporter) {

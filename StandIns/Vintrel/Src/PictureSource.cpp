@@ -86,12 +86,24 @@ DecodedSample RunPictures::Decode(size_t sample) {
     return std::exchange(mDecoded[sample], {});
 }
 
+// Where other samples have both fields, or are frames, a single one is what is left of a cut
+// sample.
+bool RunPictures::LacksField(size_t sample) const {
+    const auto isSecond = [](const auto& header) { return header && header->isSecondField; };
+    return mHeaders[sample] && mHeaders[sample]->isSingleField &&
+           std::ranges::none_of(mHeaders, isSecond);
+}
+
 DecodedSample RunPictures::Next() {
     ReadHeaders();
-    while (mNextShown < mDisplayOrder.size())
-        if (DecodedSample next = Decode(mDisplayOrder[mNextShown++]);
-            next.result != SampleResult::NoPicture)
+    while (mNextShown < mDisplayOrder.size()) {
+        const size_t sample = mDisplayOrder[mNextShown++];
+        DecodedSample next = Decode(sample);
+        if (next.result != SampleResult::NoPicture)
             return next;
+        if (LacksField(sample)) // the next picture has a place of its own
+            return {SampleResult::Damaged, {}};
+    }
     return {};
 }
 

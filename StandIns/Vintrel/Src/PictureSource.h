@@ -63,6 +63,7 @@ public:
 private:
     void ReadHeaders();
     void PutInDisplayOrder();
+    bool LacksField(size_t sample) const;
     FFmpegBridge::DecodedSample DecodeNext(size_t sample);
     FFmpegBridge::DecodedSample Decode(size_t sample);
 
