@@ -48,4 +48,15 @@ TEST(DisplaySequenceTest, TellsTheOrderWithoutAnySample) {
         }
 }
 
+// As in films that are refreshed gradually.
+TEST(DisplaySequenceTest, LongGroupsAreOneSequence) {
+    DisplaySequence sequence;
+    const int first = sequence.Next({.isKeyFrame = true, .restartsNumbers = true});
+    for (int group = 0; group < 1000; ++group)
+        for (const int shown : {4, 2, 1, 3})
+            ASSERT_EQ(sequence.Next({.displayNumber = 4 * group + shown}), first) << group;
+    EXPECT_EQ(sequence.Next({.displayNumber = 4}), first + 1); // the next one's key picture is lost
+    EXPECT_EQ(sequence.Next({.displayNumber = 2}), first + 1);
+}
+
 } // namespace

@@ -16,7 +16,7 @@ public:
 
 private:
     int mSequence = 0;
-    int mKey = INT_MIN;     // the last key picture's number
+    int mLowest = INT_MIN;  // that can come once a higher one has: mostly the last key picture's
     std::set<int> mNumbers; // from it on
     int mLastNumber = INT_MIN;
 };
