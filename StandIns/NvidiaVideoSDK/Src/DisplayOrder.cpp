@@ -18,12 +18,13 @@ struct Picture {
 };
 
 // Streams number their pictures in steps of one or two. Where a step is missing, so is a picture.
-std::vector<int64_t> CountWithLost(const std::vector<Picture>& shown) {
+std::vector<int64_t> CountWithLost(const std::vector<Picture>& shown, int64_t firstNumber) {
     const auto isFirst = [&](size_t place) { // of a sequence, which begins with 0
-        return shown[place].sequence != shown[place - 1].sequence;
+        return place > 0 && shown[place].sequence != shown[place - 1].sequence;
     };
     const auto distance = [&](size_t place) {
-        return shown[place].number - (isFirst(place) ? 0 : shown[place - 1].number);
+        const int64_t last = place > 0 ? shown[place - 1].number : firstNumber;
+        return shown[place].number - (isFirst(place) ? 0 : last);
     };
     int64_t step = INT64_MAX;
     for (size_t place = 1; place < shown.size(); ++place)
@@ -32,8 +33,7 @@ std::vector<int64_t> CountWithLost(const std::vector<Picture>& shown) {
     std::vector<int64_t> numbers;
     int64_t number = 0;
     for (size_t place = 0; place < shown.size(); ++place) {
-        if (place > 0)
-            number += std::max<int64_t>(distance(place) / step + isFirst(place), 1);
+        number += std::max<int64_t>(distance(place) / step + isFirst(place), place > 0);
         numbers.push_back(number);
     }
     return numbers;
@@ -54,7 +54,12 @@ DisplayOrder::DisplayOrder(std::span<const SampleHeader> pictures) : mPlaces(pic
     });
     for (size_t place = 0; place < shown.size(); ++place)
         mPlaces[shown[place].index] = int64_t(place);
-    mNumbers = CountWithLost(shown);
+    if (shown.empty())
+        return;
+    // A gradual refresh has no key picture: those that it hasn't completed count as well.
+    const auto whole = std::ranges::find(pictures, false, &SampleHeader::lacksReferences);
+    mNumbers = CountWithLost(shown, whole->isKeyFrame ? shown.front().number
+                                                      : pictures.front().displayNumber);
 }
 
 std::optional<int64_t> DisplayOrder::NextPlace() {

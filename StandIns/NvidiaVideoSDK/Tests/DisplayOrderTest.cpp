@@ -4,6 +4,7 @@
 #include <TestFilms/FieldStream.h>
 #include <TestFilms/FrameStream.h>
 #include <TestFilms/VideoSamples.h>
+#include <ToolOutput.h>
 
 #include <gmock/gmock.h>
 
@@ -123,6 +124,19 @@ TEST(DisplayOrder, ALostKeyPictureLeavesOthersTheirPlaces) {
     ASSERT_EQ(viewer.shown.size(), film.samples.size());
     for (const ShownPicture& picture : viewer.shown)
         EXPECT_EQ(picture.time, film.samples[picture.sample].displayNumber * kPictureTime);
+}
+
+// The first pictures can't be shown, but the film has them.
+TEST(DisplayOrder, AGradualRefreshCountsFromItsBeginning) {
+    Viewer viewer;
+    viewer.Parse(
+        ReadToolOutput("ffmpeg -v error -f lavfi -i testsrc2=s=64x48:r=25:d=1 -pix_fmt yuv420p "
+                       "-c:v libx264 -bf 0 -x264-params intra-refresh=1:keyint=10 "
+                       "-bsf:v \"noise=drop='lt(n,10)'\" -f h264 -"));
+    ASSERT_FALSE(viewer.shown.empty());
+    EXPECT_GT(viewer.shown.front().sample, 0u);
+    for (const ShownPicture& picture : viewer.shown)
+        EXPECT_EQ(picture.time, int64_t(picture.sample) * kPictureTime);
 }
 
 // An encoder writes no such streams.
