@@ -194,7 +194,8 @@ public:
     bool EncodingAudio() const { return mAudioEncoder != nullptr; }
 
     // A software encoder's pass that starts again drops its frames; it can't while they go into the
-    // file together with the sound.
+    // file together with the sound. Hardware keeps its frames, and all sound stays: push neither
+    // again.
     int32_t StartVideoPass(int32_t pass);
 
     // Samples as the audio encoder wants them. Without one they are accepted and dropped.
