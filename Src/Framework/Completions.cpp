@@ -39,8 +39,10 @@ constinit thread_local Running* Running::innermost = nullptr;
 
 } // namespace
 
-void Complete(const DecompressorBase& decompressor, const DecompressorBase::Completion& completion,
-              CodecErrorType answer, KPixHand frame) {
+// What ends a thread is an exception without an object: sanitizers take catching it for an error.
+__attribute__((no_sanitize("null"))) void Complete(const DecompressorBase& decompressor,
+                                                   const DecompressorBase::Completion& completion,
+                                                   CodecErrorType answer, KPixHand frame) {
     for (Running* other = Running::innermost; other; other = other->outer)
         if (other->IsOf(decompressor)) {
             other->waiting.push_back([=] { completion(answer, frame); });
