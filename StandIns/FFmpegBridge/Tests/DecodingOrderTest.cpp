@@ -404,6 +404,35 @@ TEST(DecodingOrderLosses, MoveOtherReferences) {
         });
 }
 
+// To an intra picture that nothing marks. The decoder takes the jump for a loss; what it makes up
+// in place of that is gone before B pictures would find it.
+TEST(DecodingOrderLosses, LeaveWhatIsShownBehindAJumpRight) {
+    const Film film =
+        MakeFilm("-c:v libx264 -pix_fmt yuv420p -bf 5 -refs 4 -x264-params "
+                 "open-gop=1:b-pyramid=normal:b-adapt=0:scenecut=0:keyint=16",
+                 "ts", "-bsf:v filter_units=remove_types=6", "testsrc2=s=160x96:r=25:d=2.4");
+    const auto header = StreamHeader::Open(film.codec, film.extradata);
+    std::vector<size_t> groups;
+    for (size_t at = 0; at < film.samples.size(); ++at)
+        if (header->Read(film.samples[at].bytes)->type == PictureType::I)
+            groups.push_back(at);
+    ASSERT_GE(groups.size(), 4u);
+    for (const size_t from : groups)
+        for (size_t group = 1; group + 1 < groups.size(); ++group) {
+            const auto decoder = Open(film);
+            decoder->Decode(film.samples[0].bytes); // has the parameter sets
+            decoder->Decode(film.samples[from].bytes);
+            const FilmSample& first = film.samples[groups[group]];
+            for (size_t at = groups[group]; at < groups[group + 1]; ++at) {
+                const FilmSample& sample = film.samples[at];
+                const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+                EXPECT_TRUE(sample.time < first.time || IsRight(film, sample, decoded))
+                    << from << " to " << at;
+                EXPECT_EQ(IsGood(decoded), sample.time >= first.time) << from << " to " << at;
+            }
+        }
+}
+
 // The decoder gives up at the refresh's first picture: number 0 makes it expect no lost ones.
 TEST(DecodingOrderLosses, DoNotEndWithARefreshThatLacksItsFirstPicture) {
     constexpr size_t kStart = 16;

@@ -72,20 +72,26 @@ void References::FillGap(const SliceHeader& slice, int lost, const SequenceSet& 
     for (int left = std::min(lost, int(mMostFrames)); left > 0; --left) {
         // The decoder shows it there, and B slices may find it in another one's place.
         const int former = mFrames.empty() ? INT_MIN : mFrames.back().displayNumber;
-        MakeRoom();
-        mFrames.push_back({.number = (slice.number - left + slice.numberEnd) % slice.numberEnd,
-                           .displayNumber = int(uint32_t(former) + 2), // damage may name any
-                           .isRight = false});
+        Add(slice, {.number = (slice.number - left + slice.numberEnd) % slice.numberEnd,
+                    .displayNumber = int(uint32_t(former) + 2), // damage may name any
+                    .isRight = false,
+                    .isMadeUp = !sequence.mayLackNumbers});
     }
     mLastNumber = (slice.number - 1 + slice.numberEnd) % slice.numberEnd;
 }
 
-void References::MakeRoom() {
+void References::Add(const SliceHeader& slice, const Frame& added) {
     while (mFrames.size() >= mMostFrames) {
         const auto oldest = std::ranges::find_if(
             mFrames, [](const Frame& frame) { return !frame.longNumber.has_value(); });
         mFrames.erase(oldest != mFrames.end() ? oldest : mFrames.begin());
     }
+    mFrames.push_back(added);
+    // Where the stream says itself what to keep, nothing else removes what it doesn't know of.
+    std::erase_if(mFrames, [&](const Frame& frame) {
+        const int age = (added.number - frame.number + slice.numberEnd) % slice.numberEnd;
+        return frame.isMadeUp && size_t(age) > mMostFrames;
+    });
 }
 
 void References::Remove(const SliceHeader& slice, int64_t number, bool isLong) {
@@ -163,8 +169,7 @@ void References::Keep() {
         first->longNumber = current.longNumber;
         return;
     }
-    MakeRoom();
-    mFrames.push_back(current);
+    Add(mSlice, current);
 }
 
 References::List References::UsualList(const SliceHeader& slice, size_t list) const {

@@ -32,6 +32,7 @@ private:
         uint8_t fields = kBothFields; // that are kept
         bool isRight = true;
         bool isUnknown = false; // from before the first picture
+        bool isMadeUp = false;  // by the decoder, in a lost one's place
 
         int64_t WrappedNumber(const SliceHeader& slice) const;
     };
@@ -44,7 +45,7 @@ private:
     void Keep();
     void Take(const SliceHeader& slice, const ReferenceStep& step, Frame& current);
     void Remove(const SliceHeader& slice, int64_t number, bool isLong);
-    void MakeRoom();
+    void Add(const SliceHeader& slice, const Frame& added); // the oldest one makes room
     List UsualList(const SliceHeader& slice, size_t list) const;
     bool ChangeList(const SliceHeader& slice, size_t list, List& frames) const;
 
