@@ -492,15 +492,16 @@ TEST_F(MainConceptGOP, AFirstSampleWithoutParameterSetsSpoilsNothing) {
 
 namespace {
 
-// A new run, and what its frames hold then.
+// What the frames of a request hold then.
 std::vector<Bytes> DecodeFields(DecompressorBase& decoder, const std::vector<VideoSample>& samples,
-                                size_t count) {
+                                size_t count, bool beginsAnew = true) {
     constexpr int kWidth = FieldStream::kWidth, kHeight = FieldStream::kHeight;
     std::vector<Samples::Picture> pictures;
     std::vector<KPixHand> outputs;
     for (size_t i = 0; i < count; ++i)
         outputs.push_back(pictures.emplace_back(kPixelFormat_nvi2, kWidth, kHeight).Handle());
-    decoder.BeginDecompression(kWidth, kHeight, {}, {}, {});
+    if (beginsAnew)
+        decoder.BeginDecompression(kWidth, kHeight, {}, {}, {});
     decoder.DecompressPixelsMultipleSamplesAsync({}, ToSamples(samples), kWidth, kHeight,
                                                  kPixelFormat_nvi2, outputs, {});
     std::vector<Bytes> planes;
@@ -539,21 +540,24 @@ TEST_F(MainConceptGOP, ACutFieldLeavesOtherPicturesTheirPlaces) {
         }
 }
 
-// Hosts may also begin with an intra picture that isn't a key.
-TEST_F(MainConceptGOP, ABeginningForgetsTheOrderBefore) {
+// Hosts may also begin with an intra picture that isn't a key, and needn't say that they do.
+TEST_F(MainConceptGOP, RequestsFromElsewhereForgetTheOrderBefore) {
     const FieldStream stream = MakeFieldStream(5, LaterFields::IntraWithoutReferences);
     const auto decoder = MakeDecoder(CodecType::H264);
-    const auto decode = [&](const std::vector<size_t>& frames) {
+    const auto decode = [&](const std::vector<size_t>& frames, bool beginsAnew) {
         std::vector<VideoSample> samples;
         for (const size_t frame : frames) {
             Bytes& sample = samples.emplace_back(VideoSample{.data = stream.sets}).data;
             Append(sample, stream.fields[2 * frame]);
             Append(sample, stream.fields[2 * frame + 1]);
         }
-        return DecodeFields(*decoder, samples, frames.size());
+        return DecodeFields(*decoder, samples, frames.size(), beginsAnew);
     };
-    decode({0, 1, 2, 3});
-    EXPECT_TRUE(decode({4, 3}) == (std::vector{stream.frames[3], stream.frames[4]}));
+    for (const bool beginsAnew : {true, false}) {
+        decode({0, 1, 2, 3}, true);
+        EXPECT_TRUE(decode({4, 3}, beginsAnew) == (std::vector{stream.frames[3], stream.frames[4]}))
+            << beginsAnew;
+    }
 }
 
 TEST_F(MainConceptGOP, ParameterSetsFromTheImporter) {

@@ -59,8 +59,12 @@ void RunPictures::ReadHeaders() {
     PutInDisplayOrder();
 }
 
-// A sample without a readable header stays behind the one before it.
+// A sample without a readable header stays behind the one before it. A run that begins with an
+// intra picture, or with one that lacks references, may come from elsewhere: nothing need mark it.
 void RunPictures::PutInDisplayOrder() {
+    const auto first = std::ranges::find_if(mHeaders, &std::optional<SampleHeader>::has_value);
+    if (first != mHeaders.end() && ((*first)->type == PictureType::I || (*first)->lacksReferences))
+        mSequences = {};
     std::vector<std::array<int, 3>> places; // cuts before it, sequence of numbers, number
     std::array<int, 3> place{0, 0, INT32_MIN};
     for (const std::optional<SampleHeader>& header : mHeaders) {
