@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 namespace NvidiaVideoSDK {
 
@@ -13,7 +14,7 @@ namespace {
 
 struct Picture {
     int sequence;
-    int64_t number;
+    int64_t number; // in its sequence
     size_t index;
 };
 
@@ -39,15 +40,29 @@ std::vector<int64_t> CountWithLost(const std::vector<Picture>& shown, int64_t fi
     return numbers;
 }
 
+// Pictures behind a cut that need those before it can't be shown, but the film has them.
+int FirstNumberBehindCut(std::span<const SampleHeader> pictures) {
+    int first = pictures.front().displayNumber;
+    for (const SampleHeader& picture : pictures.subspan(1)) {
+        if (!picture.lacksReferences)
+            break;
+        first = std::min(first, picture.displayNumber);
+    }
+    return first;
+}
+
 } // namespace
 
 DisplayOrder::DisplayOrder(std::span<const SampleHeader> pictures) : mPlaces(pictures.size()) {
     std::vector<Picture> shown;
     FFmpegBridge::DisplaySequence sequences;
+    int sequence = 0, firstNumber = 0;
     for (size_t i = 0; i < pictures.size(); ++i) {
-        const int sequence = sequences.Next(pictures[i]);
+        const int last = std::exchange(sequence, sequences.Next(pictures[i]));
+        if (sequence != last)
+            firstNumber = pictures[i].isBehindCut ? FirstNumberBehindCut(pictures.subspan(i)) : 0;
         if (!pictures[i].lacksReferences)
-            shown.push_back({sequence, pictures[i].displayNumber, i});
+            shown.push_back({sequence, int64_t(pictures[i].displayNumber) - firstNumber, i});
     }
     std::ranges::sort(shown, {}, [](const Picture& picture) {
         return std::tuple(picture.sequence, picture.number, picture.index);

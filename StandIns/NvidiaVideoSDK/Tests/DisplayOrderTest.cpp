@@ -187,6 +187,35 @@ TEST(DisplayOrder, ReferencesAreDecodedThoughTheyAreNotShown) {
     EXPECT_EQ(viewer.decoded, size_t(kKeyDistance + 1));
 }
 
+// Behind a cut any numbers come. What needs the pictures that were cut out isn't shown, but counts.
+TEST(DisplayOrder, JoinedGroupsAreShownOneAfterTheOther) {
+    constexpr int kBPictures = 3;
+    const VideoSamples film = MakeVideoSamples(
+        {.width = 64, .height = 48, .keyDistance = 12, .openGroups = true, .bPictures = kBPictures},
+        96);
+    std::vector<size_t> keys;
+    for (size_t i = 0; i < film.samples.size(); ++i)
+        if (film.samples[i].isKeyFrame)
+            keys.push_back(i);
+    ASSERT_EQ(keys.size(), 8u);
+    for (size_t group = 2; group < 7; ++group) {
+        const auto begin = film.samples.begin(), key = begin + keys[group];
+        std::vector<VideoSample> joined(begin, begin + keys[1]);
+        joined.insert(joined.end(), key, begin + keys[group + 1]);
+        Viewer viewer;
+        viewer.Parse(Join(joined));
+
+        joined.erase(joined.begin() + keys[1] + 1, joined.begin() + keys[1] + 1 + kBPictures);
+        ASSERT_EQ(viewer.shown.size(), joined.size()) << group;
+        for (const ShownPicture& picture : viewer.shown) {
+            const size_t cutOut = picture.sample < keys[1] ? 0 : keys[group] - keys[1];
+            EXPECT_EQ(picture.time,
+                      (joined[picture.sample].displayNumber - int64_t(cutOut)) * kPictureTime)
+                << group;
+        }
+    }
+}
+
 TEST(DisplayOrder, ANewFormatComesWhenAllBeforeItIsShown) {
     std::vector<uint8_t> group = Join(MakeFilm(64, 10, 10).samples);
     const std::vector<uint8_t> other = Join(MakeFilm(80, 10, 10).samples);

@@ -65,12 +65,11 @@ void RunPictures::PutInDisplayOrder() {
     const auto first = std::ranges::find_if(mHeaders, &std::optional<SampleHeader>::has_value);
     if (first != mHeaders.end() && ((*first)->type == PictureType::I || (*first)->lacksReferences))
         mSequences = {};
-    std::vector<std::array<int, 3>> places; // cuts before it, sequence of numbers, number
-    std::array<int, 3> place{0, 0, INT32_MIN};
+    std::vector<std::array<int, 2>> places; // sequence of numbers, number
+    std::array<int, 2> place{0, INT32_MIN};
     for (const std::optional<SampleHeader>& header : mHeaders) {
         if (header)
-            place = {place[0] + header->isBehindCut, mSequences.Next(*header),
-                     header->displayNumber};
+            place = {mSequences.Next(*header), header->displayNumber};
         places.push_back(place);
     }
     mDisplayOrder.resize(mSamples.size());

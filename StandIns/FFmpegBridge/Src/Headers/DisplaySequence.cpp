@@ -25,7 +25,7 @@ int DisplaySequence::Next(const SampleHeader& header) {
         mNumbers.erase(mNumbers.begin());
         mLowest = *mNumbers.begin();
     }
-    return mSequence += header.restartsNumbers || isKeyLost;
+    return mSequence += header.restartsNumbers || header.isBehindCut || isKeyLost;
 }
 
 } // namespace FFmpegBridge
