@@ -86,7 +86,8 @@ void RegisterAMFDecoders() {
 }
 
 const quoncore::config::InitializerRegistrar gRegistrar("Wendrix::AMFDecoder", 4,
-                                                        RegisterAMFDecoders);
+                                                        RegisterAMFDecoders,
+                                                        DecodingSession::WaitForLeavingThreads);
 
 } // namespace
 

@@ -30,6 +30,23 @@ bool IsNoOutputYet(AMFResult result) {
            result == AMF_END_OF_STREAM;
 }
 
+// Threads whose completion function has ended their session. Their decoder may be gone, too: then
+// only the end of the host's session waits for them.
+constinit std::atomic<int> leavingThreads = 0;
+constinit thread_local int leavingHere = 0;
+
+struct LeavingThread {
+    LeavingThread() {
+        leavingHere = 1;
+        ++leavingThreads;
+    }
+    ~LeavingThread() {
+        leavingHere = 0;
+        --leavingThreads;
+        leavingThreads.notify_all();
+    }
+};
+
 } // namespace
 
 DecodingSession::DecodingSession(std::shared_ptr<AMFSharedContext> context,
@@ -113,7 +130,9 @@ void DecodingSession::End() {
     if (mPollThread.IsRunning() && !IsPollThread())
         mPendingFrames.WaitUntilNone(kPatience);
     mPollThread.RequestStop();
-    if (!IsPollThread())
+    if (IsPollThread())
+        thread_local const LeavingThread untilItExits;
+    else
         WaitUntilEnded();
     DropRequests();
     mConverter.End();
@@ -128,6 +147,11 @@ void DecodingSession::End() {
 void DecodingSession::WaitUntilEnded() {
     const std::scoped_lock lock(mStopMutex);
     mPollThread.WaitForStop();
+}
+
+void DecodingSession::WaitForLeavingThreads() {
+    for (int count = leavingThreads; count > leavingHere; count = leavingThreads)
+        leavingThreads.wait(count);
 }
 
 void DecodingSession::DropRequests() {

@@ -357,6 +357,36 @@ TEST_F(AMFDecoderThreads, NoCompletionRunsBehindAnEnd) {
     EXPECT_TRUE(isThrough);
 }
 
+// The host may then unload them.
+TEST(AMFDecoderSessionThreads, NoCompletionRunsBehindTheHostsSession) {
+    const AMFMachineForDecoding machine;
+    std::optional<Session::HostSession> session(std::in_place);
+    const VideoSamples stream = MakeVideoSamples(SmallFilm(VideoCodec::H264), 1);
+    const Samples::Picture picture(quonmediatypes::kPixelFormat_nv12, 162, 90);
+    std::shared_ptr<DecompressorBase> decoder;
+    CodecFactory::MakeDecompressor(CodecType::H264, decoder, CodecVendor::AMD);
+    ASSERT_TRUE(decoder);
+    ASSERT_EQ(decoder->BeginDecompression(162, 90, picture.Format(), {}, {}), CodecErrorType::None);
+
+    auto capture = std::make_shared<int>();
+    const std::weak_ptr<int> isCaptured = capture;
+    std::atomic<bool> isDropped = false;
+    auto completion = [&, capture = std::move(capture)](CodecErrorType, KPixHand) {
+        decoder.reset();
+        isDropped = true;
+        isDropped.notify_all();
+        std::this_thread::sleep_for(50ms);
+    };
+    const Bytes& sample = stream.samples[0].data;
+    KPixHand output = picture.Handle();
+    ASSERT_EQ(decoder->DecompressPixelsAsync(std::move(completion), sample.data(), sample.size(),
+                                             162, 90, picture.Format(), output, {}),
+              CodecErrorType::None);
+    isDropped.wait(false);
+    session.reset();
+    EXPECT_TRUE(isCaptured.expired());
+}
+
 // While the host begins anew, so does the last completion function of the former session.
 TEST_F(AMFDecoderThreads, OfTwoBeginningsOneLasts) {
     ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(VideoCodec::H264), 1));
