@@ -257,7 +257,7 @@ TEST_P(NumberedPicturesTest, KnowWhatALossBehindTheFirstKeyPictureSpoils) {
 }
 
 // What hosts do to a group of samples.
-enum class Fate { Whole, Lost, Cut, Repeated, EndsSequence };
+enum class Fate { Whole, Lost, Cut, Holed, Repeated, EndsSequence };
 
 // They only save time: each picture, also a damaged stream's, is what it would be without them.
 TEST_P(NumberedPicturesTest, AreTheSameWithLaterSamplesKnown) {
@@ -274,13 +274,15 @@ TEST_P(NumberedPicturesTest, AreTheSameWithLaterSamplesKnown) {
         for (int part = 0; part < 4; ++part) {
             group = (random() % 2 ? group + 1 : random()) % (groups.size() - 1);
             const size_t changed = groups[group] + random() % (groups[group + 1] - groups[group]);
-            const auto fate = Fate(random() % 5);
+            const auto fate = Fate(random() % 6);
             for (size_t at = groups[group]; at < groups[group + 1]; ++at) {
                 Bytes sample = film.samples[at].bytes;
                 if (at == changed && fate == Fate::Lost)
                     continue;
                 if (at == changed && fate == Fate::Cut)
                     sample.resize(sample.size() / 2);
+                if (at == changed && fate == Fate::Holed)
+                    std::fill(sample.begin() + ptrdiff_t(sample.size() / 2), sample.end(), 0);
                 if (at + 1 == groups[group + 1] && fate == Fate::EndsSequence)
                     sample.insert(sample.end(), end.begin(), end.end());
                 samples.insert(samples.end(), at == changed && fate == Fate::Repeated ? 2 : 1,
@@ -689,44 +691,59 @@ struct CutFilm {
     const char* container;
 };
 
+constexpr size_t kAll = 1 << 20;
+
+// The end is cut off, or so many bytes read as zeros, as a file's holes do.
+void Damage(Bytes& sample, size_t from, size_t zeros) {
+    if (zeros == 0)
+        sample.resize(from);
+    else
+        std::fill_n(sample.begin() + ptrdiff_t(from), std::min(zeros, sample.size() - from), 0);
+}
+
 // With start codes nothing but the slice's own data tells of the cut. HEVC's decoder goes on behind
-// it and makes up the rest.
+// it and makes up the rest. Zeros behind a whole slice are no damage.
 TEST(DecodingOrderSlices, CutOnesAreDamageAndHarmNoOther) {
     constexpr CutFilm kCutFilms[] = {
         {"-c:v libx264 -pix_fmt yuv420p -g 1", "ts"},
-        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:keyint=1:wpp=1", "ts"},
-        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:keyint=1:wpp=0", "ts"},
-        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:keyint=1:wpp=0", "mp4"},
+        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:info=0:keyint=1:wpp=1", "ts"},
+        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:info=0:keyint=1:wpp=0", "ts"},
+        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:info=0:keyint=1:wpp=0", "mp4"},
     };
     for (const auto& [coding, container] : kCutFilms) {
-        const Film film = MakeFilm(coding, container, "", "testsrc2=s=322x182:r=25:d=0.12");
+        const Film film =
+            MakeFilm(coding, container, "", "testsrc2=s=322x182:r=25:d=0.12,noise=alls=40");
         ASSERT_EQ(film.samples.size(), 3u);
         for (const int threads : {1, 4})
-            for (const size_t eighths : {1, 2, 3, 4, 5, 6, 7}) {
-                SCOPED_TRACE(testing::Message() << coding << ' ' << container << ", " << threads
-                                                << " threads, " << eighths << "/8");
-                const auto inOrder = Open(film, threads);
-                const auto decoder = Decoder::Open(
-                    {.codec = film.codec, .extradata = film.extradata, .threads = threads});
-                for (size_t i = 0; i < 3; ++i) {
-                    Bytes sample = film.samples[i].bytes;
-                    if (i == 1)
-                        sample.resize(sample.size() * eighths / 8);
-                    const DecodedSample decoded = inOrder->Decode(sample);
-                    EXPECT_EQ(IsGood(decoded), i != 1);
-                    EXPECT_EQ(IsRight(film, film.samples[i], decoded), i != 1);
-                    decoder->Send(sample, film.samples[i].time);
+            for (const size_t zeros : {size_t(0), size_t(512), kAll})
+                for (const size_t eighths : {1, 2, 3, 4, 5, 6, 7}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << coding << ' ' << container << ", " << threads << " threads, "
+                                 << eighths << "/8, " << zeros << " zeros");
+                    const auto inOrder = Open(film, threads);
+                    const auto decoder = Decoder::Open(
+                        {.codec = film.codec, .extradata = film.extradata, .threads = threads});
+                    for (size_t i = 0; i < 3; ++i) {
+                        Bytes sample = film.samples[i].bytes;
+                        if (i == 1)
+                            Damage(sample, sample.size() * eighths / 8, zeros);
+                        else if (container == std::string("ts"))
+                            sample.resize(sample.size() + 9);
+                        const DecodedSample decoded = inOrder->Decode(sample);
+                        EXPECT_EQ(IsGood(decoded), i != 1);
+                        EXPECT_EQ(IsRight(film, film.samples[i], decoded), i != 1);
+                        decoder->Send(sample, film.samples[i].time);
+                    }
+                    decoder->Drain();
+                    size_t good = 0;
+                    while (const std::optional<Picture> picture = decoder->Receive()) {
+                        if (picture->isDamaged)
+                            continue;
+                        ++good;
+                        EXPECT_TRUE(PlaneBytes(picture->view) == film.pictures.at(picture->time));
+                    }
+                    EXPECT_EQ(good, 2u);
                 }
-                decoder->Drain();
-                size_t good = 0;
-                while (const std::optional<Picture> picture = decoder->Receive()) {
-                    if (picture->isDamaged)
-                        continue;
-                    ++good;
-                    EXPECT_TRUE(PlaneBytes(picture->view) == film.pictures.at(picture->time));
-                }
-                EXPECT_EQ(good, 2u);
-            }
     }
 }
 

@@ -101,6 +101,7 @@ bool Decoder::Send(std::span<const uint8_t> bytes, int64_t time) {
     const PacketOwner packet = MakePacket(bytes, time, SliceEndBytes(*mContext->codec, bytes));
     if (!packet)
         return false;
+    EndSlicesAtHoles(*mContext->codec, {packet->data, bytes.size()});
     // While the size stays, libavcodec's MPEG-2 decoder keeps the chroma sampling that it began
     // with, also that of a damaged header.
     if (mContext->ChangesChroma(bytes)) {

@@ -53,10 +53,15 @@ SamplePacket SamplesAhead::MakePacket(std::span<const uint8_t> sets,
         FFmpegBridge::MakePacket(sets.empty() ? sample : both, 0, SliceEndBytes(*mCodec, sample));
     if (!made.packet)
         return made;
-    made.sample = {made.packet->data + sets.size(), sample.size()};
+    const std::span<uint8_t> sent(made.packet->data + sets.size(), sample.size());
+    made.sample = sent;
+    if (EndSlicesAtHoles(*mCodec, sent)) {
+        made.withHoles.assign(sample.begin(), sample.end());
+        made.sample = made.withHoles;
+    }
     if (mCodec->codec_id == AV_CODEC_ID_HEVC) {
         const UnitSyntax syntax = SyntaxOf(*mCodec);
-        const std::span<const uint8_t> behind = SetsBehindSlice(syntax, made.sample);
+        const std::span<const uint8_t> behind = SetsBehindSlice(syntax, sent);
         if (!behind.empty())
             made.packet->size = int(behind.data() - made.packet->data);
         if (!FirstSlice(syntax, behind)) // else the stream is damaged

@@ -13,9 +13,10 @@ namespace FFmpegBridge {
 
 struct SamplePacket {
     PacketOwner packet;
-    // In its memory.
+    // In its memory. A sample with holes is another one there: it is compared as it came.
     std::span<const uint8_t> sample;
     std::span<const uint8_t> nextSets; // parameter sets that end the sample, but not the packet
+    std::vector<uint8_t> withHoles;
 };
 
 class SamplesAhead {
