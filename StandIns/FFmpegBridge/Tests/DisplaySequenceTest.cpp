@@ -59,4 +59,14 @@ TEST(DisplaySequenceTest, LongGroupsAreOneSequence) {
     EXPECT_EQ(sequence.Next({.displayNumber = 2}), first + 1);
 }
 
+// One request may have groups of a film from last to first, and nothing need mark where they begin.
+TEST(DisplaySequenceTest, EarlierGroupsAreSequencesOfTheirOwn) {
+    using enum PictureType;
+    DisplaySequence sequence;
+    for (const int group : {2, 1, 0})
+        for (const auto& [type, shown] : {std::pair{I, 4}, {B, 2}, {P, 8}, {B, 6}})
+            EXPECT_EQ(sequence.Next({.type = type, .displayNumber = 8 * group + shown}), 2 - group)
+                << group << " at " << shown;
+}
+
 } // namespace

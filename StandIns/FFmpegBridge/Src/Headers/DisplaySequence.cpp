@@ -16,9 +16,10 @@ int DisplaySequence::Next(const SampleHeader& header) {
     const bool hasLater = !mNumbers.empty() && *mNumbers.rbegin() > mLowest;
     const bool isKeyLost =
         !isStart && !isRepeated && ((hasLater && number < mLowest) || mNumbers.contains(number));
-    if (isStart || isKeyLost) {
+    if (isStart || isKeyLost || mNumbers.empty()) {
         mNumbers.clear();
-        mLowest = isStart ? number : INT_MIN;
+        // Some films mark none of their intra pictures as keys.
+        mLowest = isStart || header.type == PictureType::I ? number : INT_MIN;
     }
     mNumbers.insert(number);
     if (mNumbers.size() > kMostOutOfOrder) { // some films have only one key picture
