@@ -84,4 +84,14 @@ TEST(DamagedSamplesTest, NothingBreaksAndTheNextFilmIsWhole) {
     }
 }
 
+// The empty unit seems to reach into the slice behind it.
+TEST(DamagedSamplesTest, AHoleMayStandBehindAnEmptyUnit) {
+    constexpr uint8_t kSample[99] = {0, 0, 1, 0, 0, 1, 2, 1, 9};
+    const CodecSettings settings{.codec = "hevc"};
+    EXPECT_NE(DecodingOrder::Open(settings)->Decode(kSample).result, SampleResult::Picture);
+    const auto decoder = Decoder::Open(settings);
+    decoder->Send(kSample);
+    EXPECT_FALSE(decoder->Receive());
+}
+
 } // namespace

@@ -701,14 +701,30 @@ void Damage(Bytes& sample, size_t from, size_t zeros) {
         std::fill_n(sample.begin() + ptrdiff_t(from), std::min(zeros, sample.size() - from), 0);
 }
 
+// Puts zeros behind the last slice. The length in front of it counts them.
+void Pad(Bytes& sample, bool hasLengths, size_t zeros) {
+    for (size_t at = 0, next = 0; hasLengths && at < sample.size(); at = next) {
+        size_t length = 0;
+        for (size_t byte = 0; byte < 4; ++byte)
+            length = length << 8 | sample[at + byte];
+        next = at + 4 + length;
+        for (size_t byte = 0; byte < 4 && next == sample.size(); ++byte)
+            sample[at + byte] = uint8_t((length + zeros) >> (24 - 8 * byte));
+    }
+    sample.resize(sample.size() + zeros);
+}
+
 // With start codes nothing but the slice's own data tells of the cut. HEVC's decoder goes on behind
 // it and makes up the rest. Zeros behind a whole slice are no damage.
 TEST(DecodingOrderSlices, CutOnesAreDamageAndHarmNoOther) {
     constexpr CutFilm kCutFilms[] = {
         {"-c:v libx264 -pix_fmt yuv420p -g 1", "ts"},
+        {"-c:v libx264 -pix_fmt yuv420p -g 1 -x264-params slices=3", "mp4"},
         {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:info=0:keyint=1:wpp=1", "ts"},
         {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:info=0:keyint=1:wpp=0", "ts"},
-        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:info=0:keyint=1:wpp=0", "mp4"},
+        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:info=0:keyint=1:crf=40", "mp4"},
+        {"-c:v libx265 -pix_fmt yuv420p -x265-params log-level=none:info=0:keyint=1:slices=3",
+         "ts"},
     };
     for (const auto& [coding, container] : kCutFilms) {
         const Film film =
@@ -716,19 +732,19 @@ TEST(DecodingOrderSlices, CutOnesAreDamageAndHarmNoOther) {
         ASSERT_EQ(film.samples.size(), 3u);
         for (const int threads : {1, 4})
             for (const size_t zeros : {size_t(0), size_t(512), kAll})
-                for (const size_t eighths : {1, 2, 3, 4, 5, 6, 7}) {
+                for (const size_t percent : {5, 30, 50, 70, 95}) {
                     SCOPED_TRACE(testing::Message()
                                  << coding << ' ' << container << ", " << threads << " threads, "
-                                 << eighths << "/8, " << zeros << " zeros");
+                                 << percent << "%, " << zeros << " zeros");
                     const auto inOrder = Open(film, threads);
                     const auto decoder = Decoder::Open(
                         {.codec = film.codec, .extradata = film.extradata, .threads = threads});
                     for (size_t i = 0; i < 3; ++i) {
                         Bytes sample = film.samples[i].bytes;
                         if (i == 1)
-                            Damage(sample, sample.size() * eighths / 8, zeros);
-                        else if (container == std::string("ts"))
-                            sample.resize(sample.size() + 9);
+                            Damage(sample, sample.size() * percent / 100, zeros);
+                        else
+                            Pad(sample, container == std::string("mp4"), 99);
                         const DecodedSample decoded = inOrder->Decode(sample);
                         EXPECT_EQ(IsGood(decoded), i != 1);
                         EXPECT_EQ(IsRight(film, film.samples[i], decoded), i != 1);
@@ -745,6 +761,31 @@ TEST(DecodingOrderSlices, CutOnesAreDamageAndHarmNoOther) {
                     EXPECT_EQ(good, 2u);
                 }
     }
+}
+
+// Zeros may stand in front of it. Behind it no picture refers to those before it.
+TEST(DecodingOrderSlices, HideNoEndOfSequenceBehindThem) {
+    constexpr uint8_t kEnd[] = {0, 0, 0, 1, 36 << 1, 1};
+    const Film film = MakeFilm("-c:v libx265 -pix_fmt yuv420p -x265-params "
+                               "log-level=none:keyint=12:min-keyint=12:scenecut=0:bframes=4",
+                               "ts");
+    const size_t key = GroupsOf(film).at(1);
+    const auto decoder = Open(film);
+    size_t heldBack = 0;
+    for (size_t at = 0; at < film.samples.size(); ++at) {
+        const FilmSample& sample = film.samples[at];
+        Bytes bytes = sample.bytes;
+        if (at + 1 == key) {
+            bytes.resize(bytes.size() + 99);
+            bytes.insert(bytes.end(), std::begin(kEnd), std::end(kEnd));
+        }
+        const DecodedSample decoded = decoder->Decode(bytes);
+        const bool refersBack = at > key && sample.time < film.samples[key].time;
+        heldBack += refersBack;
+        EXPECT_EQ(decoded.result, refersBack ? SampleResult::HeldBack : SampleResult::Picture)
+            << at;
+    }
+    EXPECT_GT(heldBack, 0u);
 }
 
 std::string NameOf(const testing::TestParamInfo<Stream>& stream) {

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 namespace FFmpegBridge {
 
@@ -14,9 +15,9 @@ namespace FFmpegBridge {
 // Only where few small blocks are left can the picture end before that, and nobody sees the cut.
 size_t SliceEndBytes(const AVCodecContext& codec, std::span<const uint8_t> sample);
 
-// A file's holes read as zeros, which decoders take for data. Ends each H.264 and HEVC slice where
-// it has one, so that the decoder notices, and says whether any had. Zeros behind a whole slice,
-// which are no damage, count too and do no harm.
-bool EndSlicesAtHoles(const AVCodecContext& codec, std::span<uint8_t> sample);
+// A file's holes read as zeros, which decoders take for data. The sample with each H.264 and HEVC
+// slice ended where its hole begins, so that the decoder notices; empty when none has one. Zeros
+// behind a whole slice are no damage: there it does no harm.
+std::vector<uint8_t> EndSlicesAtHoles(const AVCodecContext& codec, std::span<const uint8_t> sample);
 
 } // namespace FFmpegBridge

@@ -98,10 +98,11 @@ std::unique_ptr<Decoder> Decoder::Open(const CodecSettings& settings) {
 }
 
 bool Decoder::Send(std::span<const uint8_t> bytes, int64_t time) {
-    const PacketOwner packet = MakePacket(bytes, time, SliceEndBytes(*mContext->codec, bytes));
+    const std::vector<uint8_t> ended = EndSlicesAtHoles(*mContext->codec, bytes);
+    const std::span<const uint8_t> sent = ended.empty() ? bytes : ended;
+    const PacketOwner packet = MakePacket(sent, time, SliceEndBytes(*mContext->codec, sent));
     if (!packet)
         return false;
-    EndSlicesAtHoles(*mContext->codec, {packet->data, bytes.size()});
     // While the size stays, libavcodec's MPEG-2 decoder keeps the chroma sampling that it began
     // with, also that of a damaged header.
     if (mContext->ChangesChroma(bytes)) {

@@ -43,21 +43,25 @@ bool SamplesAhead::IsNext(std::span<const uint8_t> sample) const {
 // change them any more: those behind it come with the next sample.
 SamplePacket SamplesAhead::MakePacket(std::span<const uint8_t> sets,
                                       std::span<const uint8_t> sample) const {
+    const std::vector<uint8_t> ended = EndSlicesAtHoles(*mCodec, sample);
+    const std::span<const uint8_t> own = ended.empty() ? sample : ended;
     std::vector<uint8_t> both;
     if (!sets.empty()) {
         both.assign(sets.begin(), sets.end());
-        both.insert(both.end(), sample.begin(), sample.end());
+        both.insert(both.end(), own.begin(), own.end());
     }
     SamplePacket made;
     made.packet =
-        FFmpegBridge::MakePacket(sets.empty() ? sample : both, 0, SliceEndBytes(*mCodec, sample));
+        FFmpegBridge::MakePacket(sets.empty() ? own : both, 0, SliceEndBytes(*mCodec, own));
     if (!made.packet)
         return made;
-    const std::span<uint8_t> sent(made.packet->data + sets.size(), sample.size());
+    const std::span<const uint8_t> sent(made.packet->data + sets.size(), own.size());
     made.sample = sent;
-    if (EndSlicesAtHoles(*mCodec, sent)) {
-        made.withHoles.assign(sample.begin(), sample.end());
-        made.sample = made.withHoles;
+    if (!ended.empty()) {
+        made.withHoles = FFmpegBridge::MakePacket(sample, 0);
+        if (!made.withHoles) // longer than a packet can be
+            return {};
+        made.sample = {made.withHoles->data, sample.size()};
     }
     if (mCodec->codec_id == AV_CODEC_ID_HEVC) {
         const UnitSyntax syntax = SyntaxOf(*mCodec);

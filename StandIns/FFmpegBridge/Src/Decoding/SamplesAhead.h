@@ -13,10 +13,11 @@ namespace FFmpegBridge {
 
 struct SamplePacket {
     PacketOwner packet;
-    // In its memory. A sample with holes is another one there: it is compared as it came.
+    // As it came, with FFmpeg's margin behind it: in the packet's memory, or in that of
+    // `withHoles`.
     std::span<const uint8_t> sample;
     std::span<const uint8_t> nextSets; // parameter sets that end the sample, but not the packet
-    std::vector<uint8_t> withHoles;
+    PacketOwner withHoles;             // empty when it has none
 };
 
 class SamplesAhead {

@@ -270,8 +270,13 @@ SampleContent SampleReader::ReadUnits(std::span<const uint8_t> sample, SampleHea
         header.isBehindCut = mCuts.IsCut(header, true);
     else
         ReadPicture(*unit, sample, recoveryPoint, header);
-    while ((unit = units.Next()))
+    bool mayEndWithSets = false;
+    while ((unit = units.Next())) {
         mSets.Add(*unit);
+        mayEndWithSets |= unit->kind != UnitKind::Slice;
+    }
+    if (!mayEndWithSets) // saves a look at all bytes
+        return SampleContent::Picture;
     if (const auto sets = SetsBehindSlice(mSyntax, sample);
         !sets.empty() && !FirstSlice(mSyntax, sets))
         mParser.Read(sets); // it stops at the first slice

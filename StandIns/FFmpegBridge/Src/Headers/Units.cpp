@@ -61,8 +61,7 @@ bool UnitSyntax::IsRandomAccess(const Unit& unit) const {
 }
 
 std::optional<Unit> UnitSyntax::Parse(std::span<const uint8_t> unit) const {
-    const size_t headerBytes = mIsHEVC ? 2 : 1;
-    if (unit.size() <= headerBytes)
+    if (unit.size() <= HeaderBytes())
         return std::nullopt;
     Unit parsed;
     parsed.type = mIsHEVC ? unit[0] >> 1 & 0x3F : unit[0] & 0x1F;
@@ -70,7 +69,7 @@ std::optional<Unit> UnitSyntax::Parse(std::span<const uint8_t> unit) const {
     const int layer = mIsHEVC ? (unit[0] & 1) << 5 | unit[1] >> 3 : 0;
     if (layer == 0)
         parsed.kind = mIsHEVC ? KindOfHEVC(parsed.type) : KindOfH264(parsed.type);
-    parsed.body = unit.subspan(headerBytes);
+    parsed.body = unit.subspan(HeaderBytes());
     return parsed;
 }
 
@@ -115,7 +114,7 @@ std::span<const uint8_t> SetsBehindSlice(const UnitSyntax& syntax,
     constexpr size_t kStartCodeBytes = 3;
     const size_t lengthBytes = size_t(syntax.LengthBytes());
     const size_t bytesBefore =
-        (lengthBytes > 0 ? lengthBytes : kStartCodeBytes) + (syntax.IsHEVC() ? 2 : 1);
+        (lengthBytes > 0 ? lengthBytes : kStartCodeBytes) + syntax.HeaderBytes();
     bool hasSlice = false;
     UnitReader units(syntax, sample);
     while (const std::optional<Unit> unit = units.Next()) {

@@ -1,6 +1,7 @@
 // The units ("NAL units") that H.264 and HEVC samples consist of.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -26,6 +27,7 @@ public:
 
     bool IsHEVC() const { return mIsHEVC; }
     int LengthBytes() const { return mLengthBytes; } // 0 with start codes
+    size_t HeaderBytes() const { return mIsHEVC ? 2 : 1; }
 
     bool IsIDR(const Unit& unit) const;
     bool IsRandomAccess(const Unit& unit) const; // HEVC's intra pictures with a number of their own
