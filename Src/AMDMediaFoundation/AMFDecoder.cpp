@@ -1,6 +1,7 @@
 #include "AMDMediaFoundation/AMFDecoder.h"
 
 #include "AMDMediaFoundation/DecodingSession.h"
+#include "AMDMediaFoundation/RunningCompletions.h"
 #include "Framework/Failure.h"
 #include "Wendrix/CodecFactory.h"
 
@@ -85,9 +86,8 @@ void RegisterAMFDecoders() {
             CodecVendor::AMD);
 }
 
-const quoncore::config::InitializerRegistrar gRegistrar("Wendrix::AMFDecoder", 4,
-                                                        RegisterAMFDecoders,
-                                                        DecodingSession::WaitForLeavingThreads);
+const quoncore::config::InitializerRegistrar
+    gRegistrar("Wendrix::AMFDecoder", 4, RegisterAMFDecoders, WaitForRunningCompletions);
 
 } // namespace
 

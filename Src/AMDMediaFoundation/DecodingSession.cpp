@@ -2,6 +2,7 @@
 
 #include "AMDMediaFoundation/AMFReport.h"
 #include "AMDMediaFoundation/FrameCopy.h"
+#include "AMDMediaFoundation/RunningCompletions.h"
 #include "Framework/Failure.h"
 
 #include <AMF/FactoryHelper.h>
@@ -29,23 +30,6 @@ bool IsNoOutputYet(AMFResult result) {
     return result == AMF_OK || result == AMF_REPEAT || result == AMF_NEED_MORE_INPUT ||
            result == AMF_END_OF_STREAM;
 }
-
-// Threads whose completion function has ended their session. Their decoder may be gone, too: then
-// only the end of the host's session waits for them.
-constinit std::atomic<int> leavingThreads = 0;
-constinit thread_local int leavingHere = 0;
-
-struct LeavingThread {
-    LeavingThread() {
-        leavingHere = 1;
-        ++leavingThreads;
-    }
-    ~LeavingThread() {
-        leavingHere = 0;
-        --leavingThreads;
-        leavingThreads.notify_all();
-    }
-};
 
 } // namespace
 
@@ -130,9 +114,7 @@ void DecodingSession::End() {
     if (mPollThread.IsRunning() && !IsPollThread())
         mPendingFrames.WaitUntilNone(kPatience);
     mPollThread.RequestStop();
-    if (IsPollThread())
-        thread_local const LeavingThread untilItExits;
-    else
+    if (!IsPollThread())
         WaitUntilEnded();
     DropRequests();
     mConverter.End();
@@ -149,13 +131,10 @@ void DecodingSession::WaitUntilEnded() {
     mPollThread.WaitForStop();
 }
 
-void DecodingSession::WaitForLeavingThreads() {
-    for (int count = leavingThreads; count > leavingHere; count = leavingThreads)
-        leavingThreads.wait(count);
-}
-
 void DecodingSession::DropRequests() {
-    std::deque<Answer> dropped; // may hold the last reference to a decoder, which ends this session
+    // Both may hold the last reference to a decoder, which ends this session.
+    const std::vector<FrameRequest> pending = mPendingFrames.TakeAll();
+    std::deque<Answer> dropped;
     const std::scoped_lock lock(mOutputMutex);
     mHasEnded = true;
     dropped.swap(mAnswers);
@@ -350,9 +329,14 @@ std::optional<DecodingSession::Answer> DecodingSession::NextAnswer() {
 
 // One after the other: what a completion function submits must not be overtaken by the next one's.
 void DecodingSession::TellAnswers() {
-    while (const std::optional<Answer> answer = NextAnswer())
+    while (std::optional<Answer> answer = NextAnswer()) {
+        EnterCompletion();
         RunGuarded([&] { answer->request.completion(answer->result, answer->request.pixels); },
                    __FILE__, __LINE__, "AMFDecoder completion");
+        answer.reset(); // and what the function has captured
+        if (!mPollThread.StopRequested())
+            LeaveCompletion(); // else the thread exits soon, and perhaps nobody joins it
+    }
 }
 
 CodecErrorType DecodingSession::CopyDecodedBuffer(const FrameRequest& request,

@@ -38,9 +38,6 @@ public:
     void End();
     // For everybody but the thread of the session: no completion function runs any more.
     void WaitUntilEnded();
-    // For the end of the host's session: threads whose completion function has ended their session
-    // have exited, but for the calling one.
-    static void WaitForLeavingThreads();
     // For a completion function: it is the last one, and no frame is written any more.
     void DropRequests();
     bool IsPollThread() const { return mPollThreadID == std::this_thread::get_id(); }

@@ -110,6 +110,42 @@ private:
     bool mIsOver = false;
 };
 
+// Their decoders take one sample again and again.
+class AMFDecoderHostSessions : public testing::Test {
+protected:
+    static constexpr auto& kFormat = quonmediatypes::kPixelFormat_nv12;
+
+    std::shared_ptr<DecompressorBase> BeginDecoder() const {
+        std::shared_ptr<DecompressorBase> decoder;
+        CodecFactory::MakeDecompressor(CodecType::H264, decoder, CodecVendor::AMD);
+        EXPECT_EQ(decoder->BeginDecompression(162, 90, kFormat, {}, {}), CodecErrorType::None);
+        return decoder;
+    }
+
+    CodecErrorType Decode(DecompressorBase& decoder, const Samples::Picture& picture,
+                          const DecompressorBase::Completion& completion) const {
+        const Bytes& sample = mStream.samples[0].data;
+        KPixHand output = picture.Handle();
+        return decoder.DecompressPixelsAsync(completion, sample.data(), sample.size(), 162, 90,
+                                             picture.Format(), output, {});
+    }
+
+    const AMFMachineForDecoding mMachine;
+    const VideoSamples mStream = MakeVideoSamples(SmallFilm(VideoCodec::H264), 1);
+    const Samples::Picture mPictures[2]{{kFormat, 162, 90}, {kFormat, 162, 90}};
+    std::optional<Session::HostSession> mSession;
+};
+
+// What a completion function captures: counts when it goes, and when it has gone.
+std::shared_ptr<void> MakeSlowCapture(std::atomic<int>& steps) {
+    return {nullptr, [&](void*) {
+                ++steps;
+                steps.notify_all();
+                std::this_thread::sleep_for(100ms);
+                ++steps;
+            }};
+}
+
 } // namespace
 
 TEST_F(AMFDecoderThreads, CompletionsComeOneAfterTheOther) {
@@ -335,56 +371,92 @@ TEST_F(AMFDecoderThreads, CompletionsMayUseTheirDecoder) {
     }
 }
 
-// The host then frees what they use.
+// The host then frees what they use, and what they have captured.
 TEST_F(AMFDecoderThreads, NoCompletionRunsBehindAnEnd) {
     ASSERT_NO_FATAL_FAILURE(Begin(SmallFilm(VideoCodec::H264), 1));
     const Picture picture = MakePicture();
     KPixHand output = picture.Handle();
-    std::atomic<bool> hasEnded = false, isThrough = false;
-    const auto completion = [&](CodecErrorType, KPixHand) {
-        mDecoder->EndDecompression();
-        hasEnded = true;
-        hasEnded.notify_all();
-        std::this_thread::sleep_for(50ms);
-        isThrough = true;
-    };
     const Bytes& sample = mStream.samples[0].data;
-    ASSERT_EQ(mDecoder->DecompressPixelsAsync(completion, sample.data(), sample.size(), 162, 90,
-                                              mFormat, output, {}),
+    const auto decode = [&](const DecompressorBase::Completion& completion) {
+        return mDecoder->DecompressPixelsAsync(completion, sample.data(), sample.size(), 162, 90,
+                                               mFormat, output, {});
+    };
+    std::atomic<int> steps = 0;
+    std::atomic<bool> isThrough = false;
+    ASSERT_EQ(decode([&](CodecErrorType, KPixHand) {
+                  decode([dropped = MakeSlowCapture(steps)](CodecErrorType, KPixHand) {});
+                  mDecoder->EndDecompression();
+                  std::this_thread::sleep_for(50ms);
+                  isThrough = true;
+              }),
               CodecErrorType::None);
-    hasEnded.wait(false);
+    steps.wait(0);
     mDecoder->EndDecompression();
     EXPECT_TRUE(isThrough);
+    EXPECT_EQ(steps, 2);
 }
 
-// The host may then unload them.
-TEST(AMFDecoderSessionThreads, NoCompletionRunsBehindTheHostsSession) {
-    const AMFMachineForDecoding machine;
-    std::optional<Session::HostSession> session(std::in_place);
-    const VideoSamples stream = MakeVideoSamples(SmallFilm(VideoCodec::H264), 1);
-    const Samples::Picture picture(quonmediatypes::kPixelFormat_nv12, 162, 90);
-    std::shared_ptr<DecompressorBase> decoder;
-    CodecFactory::MakeDecompressor(CodecType::H264, decoder, CodecVendor::AMD);
-    ASSERT_TRUE(decoder);
-    ASSERT_EQ(decoder->BeginDecompression(162, 90, picture.Format(), {}, {}), CodecErrorType::None);
-
-    auto capture = std::make_shared<int>();
-    const std::weak_ptr<int> isCaptured = capture;
-    std::atomic<bool> isDropped = false;
-    auto completion = [&, capture = std::move(capture)](CodecErrorType, KPixHand) {
-        decoder.reset();
-        isDropped = true;
-        isDropped.notify_all();
-        std::this_thread::sleep_for(50ms);
+// The host may then unload them. Nobody else holds their decoder, and they may end the session.
+TEST_F(AMFDecoderHostSessions, NoCompletionRunsBehindThem) {
+    struct Captured {
+        std::shared_ptr<DecompressorBase> decoder;
+        std::shared_ptr<void> slow; // goes first
     };
-    const Bytes& sample = stream.samples[0].data;
-    KPixHand output = picture.Handle();
-    ASSERT_EQ(decoder->DecompressPixelsAsync(std::move(completion), sample.data(), sample.size(),
-                                             162, 90, picture.Format(), output, {}),
-              CodecErrorType::None);
-    isDropped.wait(false);
-    session.reset();
-    EXPECT_TRUE(isCaptured.expired());
+    for (const bool dropsDecoder : {false, true})
+        for (const bool endsSession : {false, true}) {
+            mSession.emplace();
+            auto decoder = BeginDecoder();
+            std::atomic<int> steps = 0;
+            std::atomic<bool> isAlone = false, isThrough = false;
+            auto captured = std::make_shared<Captured>(Captured{decoder, MakeSlowCapture(steps)});
+            auto completion = [&, captured = std::move(captured)](CodecErrorType, KPixHand) {
+                isAlone.wait(false);
+                if (dropsDecoder) {
+                    thread_local const auto ofThisThread = captured;
+                    captured->decoder.reset();
+                }
+                if (endsSession)
+                    mSession.reset();
+                isThrough = true;
+                isThrough.notify_all();
+            };
+            ASSERT_EQ(Decode(*decoder, mPictures[0], std::move(completion)), CodecErrorType::None);
+            decoder.reset();
+            isAlone = true;
+            isAlone.notify_all();
+            isThrough.wait(false);
+            if (endsSession)
+                mSession.emplace(); // its end waits for the thread that has ended the former one
+            mSession.reset();
+            EXPECT_EQ(steps, 2) << dropsDecoder << endsSession;
+        }
+}
+
+// Each completion lasts until the other decoder's next one has begun.
+TEST_F(AMFDecoderHostSessions, EndWhileDecodersPlayOn) {
+    mSession.emplace();
+    const std::shared_ptr<DecompressorBase> decoders[] = {BeginDecoder(), BeginDecoder()};
+    std::atomic<int> begun = 0;
+    std::atomic<bool> isOver = false;
+    const std::function<void(int)> play = [&](int i) {
+        Decode(*decoders[i], mPictures[i], [&, i](CodecErrorType, KPixHand) {
+            const int number = ++begun;
+            begun.notify_all();
+            if (isOver)
+                return;
+            play(i);
+            begun.wait(number);
+        });
+    };
+    play(0);
+    play(1);
+    begun.wait(0);
+    mSession.reset();
+    isOver = true;
+    ++begun;
+    begun.notify_all();
+    for (const auto& decoder : decoders)
+        decoder->EndDecompression();
 }
 
 // While the host begins anew, so does the last completion function of the former session.
