@@ -406,33 +406,75 @@ TEST(DecodingOrderLosses, MoveOtherReferences) {
         });
 }
 
-// To an intra picture that nothing marks. The decoder takes the jump for a loss; what it makes up
-// in place of that is gone before B pictures would find it.
-TEST(DecodingOrderLosses, LeaveWhatIsShownBehindAJumpRight) {
-    const Film film =
-        MakeFilm("-c:v libx264 -pix_fmt yuv420p -bf 5 -refs 4 -x264-params "
-                 "open-gop=1:b-pyramid=normal:b-adapt=0:scenecut=0:keyint=16",
-                 "ts", "-bsf:v filter_units=remove_types=6", "testsrc2=s=160x96:r=25:d=2.4");
+// Open groups whose intra pictures nothing marks.
+Film MakeUnmarkedFilm(const std::string& settings, const std::string& seconds = "2.4") {
+    return MakeFilm("-c:v libx264 -pix_fmt yuv420p -x264-params "
+                    "open-gop=1:b-adapt=0:scenecut=0:" +
+                        settings,
+                    "ts", "-bsf:v filter_units=remove_types=6",
+                    "testsrc2=s=160x96:r=25:d=" + seconds);
+}
+
+std::vector<size_t> IntraPicturesOf(const Film& film) {
     const auto header = StreamHeader::Open(film.codec, film.extradata);
-    std::vector<size_t> groups;
+    std::vector<size_t> found;
     for (size_t at = 0; at < film.samples.size(); ++at)
         if (header->Read(film.samples[at].bytes)->type == PictureType::I)
-            groups.push_back(at);
-    ASSERT_GE(groups.size(), 4u);
-    for (const size_t from : groups)
-        for (size_t group = 1; group + 1 < groups.size(); ++group) {
-            const auto decoder = Open(film);
-            decoder->Decode(film.samples[0].bytes); // has the parameter sets
-            decoder->Decode(film.samples[from].bytes);
-            const FilmSample& first = film.samples[groups[group]];
-            for (size_t at = groups[group]; at < groups[group + 1]; ++at) {
-                const FilmSample& sample = film.samples[at];
-                const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
-                EXPECT_TRUE(sample.time < first.time || IsRight(film, sample, decoded))
-                    << from << " to " << at;
-                EXPECT_EQ(IsGood(decoded), sample.time >= first.time) << from << " to " << at;
+            found.push_back(at);
+    return found;
+}
+
+// The decoder takes the jump for a loss; what it makes up in place of that is gone before B
+// pictures would find it.
+TEST(DecodingOrderLosses, LeaveWhatIsShownBehindAJumpRight) {
+    for (const auto& [settings, seen] :
+         {std::pair("bframes=5:ref=4:b-pyramid=normal:keyint=16", 1),
+          std::pair("bframes=3:ref=3:b-pyramid=none:keyint=12", 2),
+          std::pair("bframes=3:ref=8:b-pyramid=none:keyint=12", 2)}) {
+        const Film film = MakeUnmarkedFilm(settings);
+        const std::vector<size_t> groups = IntraPicturesOf(film);
+        ASSERT_GE(groups.size(), 4u);
+        for (const size_t from : groups)
+            for (size_t group = 1; group + 1 < groups.size(); ++group) {
+                const auto decoder = Open(film);
+                decoder->Decode(film.samples[0].bytes); // has the parameter sets
+                for (size_t at = from; at < from + size_t(seen); ++at)
+                    decoder->Decode(film.samples[at].bytes);
+                const FilmSample& first = film.samples[groups[group]];
+                for (size_t at = groups[group]; at < groups[group + 1]; ++at) {
+                    const FilmSample& sample = film.samples[at];
+                    const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+                    EXPECT_TRUE(sample.time < first.time || IsRight(film, sample, decoded))
+                        << from << " to " << at;
+                    EXPECT_EQ(IsGood(decoded), sample.time >= first.time) << from << " to " << at;
+                }
             }
-        }
+    }
+}
+
+// The decoder makes up nothing for the first number that is lost behind a B picture: an older
+// reference stays, and later B pictures find it.
+TEST(DecodingOrderLosses, LeaveOlderReferencesBehindAJump) {
+    constexpr size_t kFrom = 43, kSeen = 5, kTo = 7, kNextButOne = 25;
+    const Film film = MakeUnmarkedFilm("bframes=5:ref=4:b-pyramid=normal:keyint=12");
+    const auto decoder = Open(film);
+    decoder->Decode(film.samples[0].bytes); // has the parameter sets
+    for (size_t at = kFrom; at < kFrom + kSeen; ++at)
+        decoder->Decode(film.samples[at].bytes);
+    for (size_t at = kTo; at < kFrom; ++at) {
+        const FilmSample& sample = film.samples[at];
+        const DecodedSample decoded = decoder->Decode(sample.bytes, sample.time);
+        EXPECT_TRUE(IsGood(decoded) ? IsRight(film, sample, decoded) : at < kNextButOne) << at;
+    }
+}
+
+// What should have removed a reference is lost. The next one with the same number does, 32 later.
+TEST(DecodingOrderLosses, DoNotComeBackWithTheNumbers) {
+    const Film film = MakeUnmarkedFilm("bframes=3:ref=12:b-pyramid=normal:keyint=12", "3.2");
+    DecodeBroken(film, 13, 0, [&](size_t at, const DecodedSample& decoded) {
+        const bool isDue = at < 13 || at >= 25;
+        EXPECT_TRUE(IsGood(decoded) ? IsRight(film, film.samples[at], decoded) : !isDue) << at;
+    });
 }
 
 // The decoder gives up at the refresh's first picture: number 0 makes it expect no lost ones.

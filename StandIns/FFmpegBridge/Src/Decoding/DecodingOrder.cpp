@@ -182,6 +182,13 @@ bool DecodingOrder::Context::SendPicture(const AVPacket& packet, const SampleHea
         Restart();
         return Send(packet);
     }
+    // Perhaps a jump to an intra picture that nothing marks. Later B pictures would find what the
+    // decoder makes up in front of it, and nothing from before a loss counts as right any more.
+    if (header.type == PictureType::I && !mayFollow && reader.HasLostReference()) {
+        Restart();
+        reader.GetReferences().ForgetFormer();
+        return Send(packet);
+    }
     if (recovery.MayLeaveOut(header) && !reader.IsInDisplayOrder())
         reader.GetReferences().TrustAll();
     else if (!mayFollow)

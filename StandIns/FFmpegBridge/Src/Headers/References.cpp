@@ -1,6 +1,7 @@
 #include "Headers/References.h"
 
 #include <algorithm>
+#include <array>
 #include <climits>
 
 namespace FFmpegBridge {
@@ -25,6 +26,10 @@ uint8_t References::FieldsOf(const SliceHeader& slice) {
 
 void References::Restart() {
     *this = {};
+    ForgetFormer();
+}
+
+void References::ForgetFormer() {
     mFrames = {{.displayNumber = INT_MIN, .isRight = false, .isUnknown = true}};
 }
 
@@ -69,19 +74,29 @@ int References::Begin(const SliceHeader& slice, const SampleHeader& header,
 void References::FillGap(const SliceHeader& slice, int lost, const SequenceSet& sequence) {
     if (!sequence.mayLackNumbers || size_t(lost) >= mMostFrames)
         SpoilFormer();
+    int shown = mFrames.empty() ? INT_MIN : mFrames.back().displayNumber;
     for (int left = std::min(lost, int(mMostFrames)); left > 0; --left) {
-        // The decoder shows it there, and B slices may find it in another one's place.
-        const int former = mFrames.empty() ? INT_MIN : mFrames.back().displayNumber;
+        // The decoder counts on from the last picture, though that one isn't kept.
+        const bool isUnnoticed = left == lost && !mSlice.isReference && !sequence.mayLackNumbers;
+        // It shows the others there, and B slices may find them in another one's place.
+        if (!isUnnoticed)
+            shown = int(uint32_t(shown) + 2); // damage may name any
         Add(slice, {.number = (slice.number - left + slice.numberEnd) % slice.numberEnd,
-                    .displayNumber = int(uint32_t(former) + 2), // damage may name any
+                    .displayNumber = shown,
                     .isRight = false,
-                    .isMadeUp = !sequence.mayLackNumbers});
+                    .isMadeUp = !sequence.mayLackNumbers,
+                    .isUnnoticed = isUnnoticed});
     }
     mLastNumber = (slice.number - 1 + slice.numberEnd) % slice.numberEnd;
 }
 
 void References::Add(const SliceHeader& slice, const Frame& added) {
-    while (mFrames.size() >= mMostFrames) {
+    std::erase_if(mFrames, [&](const Frame& frame) { // what should have removed it is lost
+        return frame.number == added.number && !frame.isUnknown && !frame.longNumber &&
+               !added.longNumber;
+    });
+    while (!added.isUnnoticed &&
+           size_t(std::ranges::count(mFrames, false, &Frame::isUnnoticed)) >= mMostFrames) {
         const auto oldest = std::ranges::find_if(
             mFrames, [](const Frame& frame) { return !frame.longNumber.has_value(); });
         mFrames.erase(oldest != mFrames.end() ? oldest : mFrames.begin());
@@ -90,7 +105,7 @@ void References::Add(const SliceHeader& slice, const Frame& added) {
     // Where the stream says itself what to keep, nothing else removes what it doesn't know of.
     std::erase_if(mFrames, [&](const Frame& frame) {
         const int age = (added.number - frame.number + slice.numberEnd) % slice.numberEnd;
-        return frame.isMadeUp && size_t(age) > mMostFrames;
+        return frame.isMadeUp && !frame.longNumber && size_t(age) > mMostFrames;
     });
 }
 
@@ -179,14 +194,16 @@ References::List References::UsualList(const SliceHeader& slice, size_t list) co
         if (frame.fields == kBothFields)
             frames.push_back(&frame);
     // Short-term ones first: the last decoded ones, of B pictures those that are shown next to it.
-    const auto place = [&](const Frame* frame) {
+    const auto place = [&](const Frame* frame) -> std::array<int64_t, 3> {
         if (frame->longNumber)
-            return std::pair<int, int64_t>(2, *frame->longNumber);
+            return {2, *frame->longNumber};
         if (!isB)
-            return std::pair<int, int64_t>(0, -frame->WrappedNumber(slice));
+            return {0, -frame->WrappedNumber(slice)};
         const int64_t distance = int64_t(frame->displayNumber) - mDisplayNumber;
         const bool isOnOwnSide = (distance > 0) == (list == 1);
-        return std::pair<int, int64_t>(isOnOwnSide ? 0 : 1, std::abs(distance));
+        // Behind a jump two may have the same number. Of later ones the decoder takes the last.
+        const int64_t turn = distance > 0 ? mFrames.data() - frame : 0;
+        return {isOnOwnSide ? 0 : 1, std::abs(distance), turn};
     };
     std::ranges::stable_sort(frames, {}, place);
     return frames;

@@ -21,6 +21,8 @@ public:
     void Spoil() { mIsRight = false; }
     // Those before it aren't.
     void SpoilFormer();
+    // The decoder has dropped those.
+    void ForgetFormer();
     // What isn't right, no later picture needs.
     void TrustAll();
 
@@ -31,8 +33,9 @@ private:
         int displayNumber = 0;
         uint8_t fields = kBothFields; // that are kept
         bool isRight = true;
-        bool isUnknown = false; // from before the first picture
-        bool isMadeUp = false;  // by the decoder, in a lost one's place
+        bool isUnknown = false;   // from before the first picture
+        bool isMadeUp = false;    // by the decoder, in a lost one's place
+        bool isUnnoticed = false; // lost, but the decoder has nothing in its place
 
         int64_t WrappedNumber(const SliceHeader& slice) const;
     };
