@@ -117,7 +117,13 @@ TEST_F(AMFDecoderRequests, ErrorsOfTheOutputPassOrStay) {
         EXPECT_EQ(mTraces.empty(), passes) << mTraces;
         for (size_t i = 0; i < taken; ++i)
             EXPECT_EQ(mAnswers.Of(pictures[i]), std::vector{passes ? None : BackEndFailed});
-        EXPECT_EQ(DecodeOne(kFrames, pictures[0]), passes ? None : Failed);
+        // Of a card that was lost the session's thread may tell before the call does.
+        const CodecErrorType next = DecodeOne(kFrames, pictures[0]);
+        EXPECT_TRUE(next == None || (next == Failed && !passes)) << int(next);
+        ASSERT_TRUE(mAnswers.Wait(taken + (next == None)));
+        if (next == None) {
+            EXPECT_EQ(mAnswers.Of(pictures[0]).back(), passes ? None : BackEndFailed);
+        }
         mDecoder.reset();
         Calls::Reset();
     }
